@@ -1,0 +1,13 @@
+/** What the build turns imports with a query into. */
+declare module '*?worker&url' {
+  const url: string;
+  export default url;
+}
+declare module '*?url' {
+  const url: string;
+  export default url;
+}
+declare module '*?raw' {
+  const text: string;
+  export default text;
+}

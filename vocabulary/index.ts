@@ -1,0 +1,17 @@
+// What the engine and the page both speak. Everyone imports the vocabulary from here.
+
+export * from './applicability';
+export * from './bounds';
+export * from './curves';
+export * from './defaults';
+export * from './frames';
+export * from './ids';
+export * from './limits';
+export * from './modulators';
+export * from './oscillators';
+export * from './params';
+export * from './scales';
+export * from './sync';
+export * from './tapers';
+export * from './targets';
+export * from './values';
