@@ -35,13 +35,11 @@ export function isId<K extends IdKind>(kind: K, id: unknown): id is IdOf<K> {
   return idKindOf(id) === kind;
 }
 
-/** The id behind a number of a frame; null for 0 ("none") and for everything that is no id number of that kind. */
-export function idFromWire<K extends WireIdKind>(kind: K, n: unknown): IdOf<K> | null;
-export function idFromWire(kind: string, n: unknown): ItemId | null;
-export function idFromWire(kind: string, n: unknown): ItemId | null {
+/** The id behind a number of a frame; null for 0 ("none"), and for every kind that no frame carries. */
+export function idFromWire<K extends IdKind>(kind: K, n: unknown): IdOf<K> | null {
   if (typeof n !== 'number' || !WIRE_ID_KINDS.some((wire) => wire === kind)) return null;
   const whole = Math.round(n);
-  return whole >= 1 && whole < Number.POSITIVE_INFINITY ? (`${kind}${whole}` as ItemId) : null;
+  return whole >= 1 && Number.isFinite(whole) ? (`${kind}${whole}` as IdOf<K>) : null;
 }
 
 /** The number that a frame carries for an id, 0 for none. */
