@@ -1,11 +1,7 @@
 // What a field means that the project does not store, and what a new item starts with. Projects are kept sparse, so
 // these tables are the one place such a value comes from: a literal in a reader would be a second, silent truth.
 
-/** A parameter's value as the project holds it: a choice by its name, a switch as a flag or as 0 and 1. */
-export type ParamValue = number | string | boolean;
-
-/** A sparse map of parameters: only what was ever written. */
-export type ParamMap = Readonly<Record<string, ParamValue>>;
+import type { ParamMap, ParamValue } from './records';
 
 /** Every reader shares these tables, so a stray write must fail instead of changing what "absent" means. */
 function frozen<T>(value: T): T {

@@ -1,56 +1,11 @@
 // Which modulator may drive which. A modulator reaches only those above it in its owner's order, so links never form a
 // circle. Page and engine both ask here; the checks at the end stop either from starting on rules that have drifted.
 
-import type { ModField } from './targets';
-
-/** The mode of a destination in which a field has a knob: an LFO free or synced, an envelope ADSR or Custom. */
-export type ModFieldClass =
-  'any' | 'lfoAny' | 'lfoFree' | 'lfoSynced' | 'envAny' | 'envAdsr' | 'envMseg' | 'envMsegFree' | 'envMsegSynced';
-
-export interface ModFieldRow {
-  readonly name: ModField;
-  readonly label: string;
-  readonly on: ModFieldClass;
-  /** Whether another modulator may drive it; a controller may drive them all. */
-  readonly modulatable: boolean;
-  readonly min: number;
-  readonly max: number;
-  readonly log: boolean;
-}
-
-/** A row's place is the field's wire number, as in `MOD_CC_FIELDS`. */
-export const MOD_FIELDS: readonly ModFieldRow[] = [
-  { name: 'speed', label: 'Speed', on: 'lfoFree', modulatable: true, min: 0.033333335, max: 20, log: true },
-  { name: 'syncDiv', label: 'Speed (div)', on: 'lfoSynced', modulatable: true, min: 0, max: 32, log: false },
-  { name: 'offset', label: 'Offset', on: 'lfoAny', modulatable: true, min: 0, max: 1, log: false },
-  { name: 'depth', label: 'Depth', on: 'any', modulatable: true, min: -1, max: 1, log: false },
-  { name: 'attack', label: 'Attack', on: 'envAdsr', modulatable: true, min: 0.001, max: 16, log: true },
-  { name: 'decay', label: 'Decay', on: 'envAdsr', modulatable: true, min: 0.001, max: 16, log: true },
-  { name: 'sustain', label: 'Sustain', on: 'envAdsr', modulatable: true, min: 0, max: 1, log: false },
-  { name: 'release', label: 'Release', on: 'envAdsr', modulatable: true, min: 0.001, max: 16, log: true },
-  { name: 'curve', label: 'Curve', on: 'envAdsr', modulatable: true, min: 0, max: 1, log: false },
-  { name: 'velocity', label: 'Velocity', on: 'envAny', modulatable: false, min: 0, max: 1, log: false },
-  { name: 'timeSecs', label: 'Duration', on: 'envMsegFree', modulatable: true, min: 0.002, max: 32, log: true },
-  {
-    name: 'timeSteps',
-    label: 'Duration (steps)',
-    on: 'envMsegSynced',
-    modulatable: true,
-    min: 0.25,
-    max: 64,
-    log: true,
-  },
-  { name: 'sustainStart', label: 'S. Start', on: 'envMseg', modulatable: true, min: 0, max: 1, log: false },
-  { name: 'sustainLength', label: 'S. Length', on: 'envMseg', modulatable: true, min: 0, max: 1, log: false },
-];
-
-/** An envelope drives only another envelope's levels, never its times. */
-export const MOD_ENV_TO_ENV_FIELDS: readonly ModField[] = ['depth', 'sustain', 'curve'];
-
-export type ModKind = 'env' | 'lfo';
+import type { ModFieldMode } from './bounds';
+import type { ModRef } from './records';
 
 /** An owner's modulators from top to bottom; whatever it does not name follows, envelopes first. */
-export type ModOrder = readonly (readonly [kind: ModKind, id: number])[];
+export type ModOrder = readonly ModRef[];
 
 /** The place of each modulator in its owner's order, 0 at the top, in the order of the owner's two lists. */
 export interface ModPositions {
@@ -103,7 +58,7 @@ export function modLinkAllowed(
  * Whether a field of class `on` has a knob on a destination in `mode`: for an LFO 0 free and 1 synced, for an envelope
  * 0 ADSR, 1 Custom in seconds and 2 Custom in steps.
  */
-export function modFieldCovers(on: ModFieldClass, destIsEnv: boolean, mode: number): boolean {
+export function modFieldCovers(on: ModFieldMode, destIsEnv: boolean, mode: number): boolean {
   if (on !== 'any' && on.startsWith('env') !== destIsEnv) return false;
   switch (on) {
     case 'any':
@@ -128,7 +83,7 @@ export function modFieldCovers(on: ModFieldClass, destIsEnv: boolean, mode: numb
 const ENV = true;
 const LFO = false;
 
-const COVERS: readonly [on: ModFieldClass, destIsEnv: boolean, mode: number, covers: boolean][] = [
+const COVERS: readonly [on: ModFieldMode, destIsEnv: boolean, mode: number, covers: boolean][] = [
   ['lfoFree', LFO, 0, true],
   ['lfoFree', LFO, 1, false],
   ['lfoSynced', LFO, 1, true],
