@@ -2,6 +2,7 @@
 
 export * from './applicability';
 export * from './bounds';
+export * from './controls';
 export * from './curves';
 export * from './defaults';
 export * from './frames';
@@ -10,6 +11,7 @@ export * from './limits';
 export * from './modulators';
 export * from './oscillators';
 export * from './params';
+export * from './records';
 export * from './scales';
 export * from './sync';
 export * from './tapers';
