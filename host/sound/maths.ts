@@ -1,0 +1,200 @@
+/**
+ * The slow functions and the random numbers of the sound room. Browsers may differ in the last digit of `Math.sin` and
+ * its kin, and a render must give the same samples everywhere: so everything here is built from additions,
+ * multiplications and divisions alone.
+ */
+export const TAU = 2 * Math.PI;
+
+const TWO_OVER_PI = 0.6366197723675814;
+const HALF_PI_HIGH = 1.5707963267341256;
+const HALF_PI_LOW = 6.077100506506192e-11;
+const LN2 = Math.LN2;
+const LOG2_E = Math.LOG2E;
+const DB_TO_LOG2 = 0.16609640474436813;
+const LOG2_TO_DB = 6.020599913279624;
+
+/** 2^n for every whole n that a number can hold, from -1074 on. */
+const powersOfTwo = new Float64Array(2098);
+for (let n = 0, up = 1; n <= 1023; n++, up *= 2) powersOfTwo[n + 1074] = up;
+for (let n = 1, down = 0.5; n <= 1074; n++, down *= 0.5) powersOfTwo[1074 - n] = down;
+
+const asNumber = new Float64Array(1);
+const asWords = new Int32Array(asNumber.buffer);
+asNumber[0] = 1;
+const HIGH = asWords[1] === 0 ? 0 : 1;
+
+/** Sine and cosine on -pi/4..pi/4. */
+function sineNear(r: number): number {
+  const s = r * r;
+  return (
+    r +
+    r *
+      s *
+      (-1 / 6 +
+        s *
+          (1 / 120 +
+            s * (-1 / 5040 + s * (1 / 362880 + s * (-1 / 39916800 + s * (1 / 6227020800 - s / 1307674368000))))))
+  );
+}
+
+function cosineNear(r: number): number {
+  const s = r * r;
+  return (
+    1 +
+    s *
+      (-1 / 2 +
+        s * (1 / 24 + s * (-1 / 720 + s * (1 / 40320 + s * (-1 / 3628800 + s * (1 / 479001600 - s / 87178291200))))))
+  );
+}
+
+export function sin(x: number): number {
+  const n = Math.floor(x * TWO_OVER_PI + 0.5);
+  const r = x - n * HALF_PI_HIGH - n * HALF_PI_LOW;
+  const quarter = n - 4 * Math.floor(n * 0.25);
+  if (quarter === 0) return sineNear(r);
+  if (quarter === 1) return cosineNear(r);
+  return quarter === 2 ? -sineNear(r) : -cosineNear(r);
+}
+
+export function cos(x: number): number {
+  const n = Math.floor(x * TWO_OVER_PI + 0.5);
+  const r = x - n * HALF_PI_HIGH - n * HALF_PI_LOW;
+  const quarter = n - 4 * Math.floor(n * 0.25);
+  if (quarter === 0) return cosineNear(r);
+  if (quarter === 1) return -sineNear(r);
+  return quarter === 2 ? -cosineNear(r) : sineNear(r);
+}
+
+export function tan(x: number): number {
+  const n = Math.floor(x * TWO_OVER_PI + 0.5);
+  const r = x - n * HALF_PI_HIGH - n * HALF_PI_LOW;
+  const odd = n - 2 * Math.floor(n * 0.5);
+  return odd === 0 ? sineNear(r) / cosineNear(r) : -cosineNear(r) / sineNear(r);
+}
+
+export function exp2(x: number): number {
+  if (!(x > -1074)) return Number.isNaN(x) ? x : 0;
+  if (x >= 1024) return Number.POSITIVE_INFINITY;
+  const n = Math.min(1023, Math.floor(x + 0.5));
+  const r = (x - n) * LN2;
+  const near =
+    1 +
+    r *
+      (1 +
+        r *
+          (1 / 2 +
+            r *
+              (1 / 6 +
+                r *
+                  (1 / 24 +
+                    r *
+                      (1 / 120 +
+                        r *
+                          (1 / 720 +
+                            r *
+                              (1 / 5040 + r * (1 / 40320 + r * (1 / 362880 + r * (1 / 3628800 + r / 39916800))))))))));
+  return near * powersOfTwo[n + 1074];
+}
+
+/** Minus infinity at 0, no number below. */
+export function log2(x: number): number {
+  if (!(x > 0)) return x === 0 ? Number.NEGATIVE_INFINITY : Number.NaN;
+  if (x === Number.POSITIVE_INFINITY) return x;
+  let exponent = 0;
+  if (x < 1e-300) {
+    x *= 18014398509481984;
+    exponent = -54;
+  }
+  asNumber[0] = x;
+  const high = asWords[HIGH];
+  exponent += ((high >>> 20) & 0x7ff) - 1023;
+  asWords[HIGH] = (high & 0xfffff) | 0x3ff00000;
+  let m = asNumber[0];
+  if (m > Math.SQRT2) {
+    m *= 0.5;
+    exponent++;
+  }
+  const s = (m - 1) / (m + 1);
+  const q = s * s;
+  const near =
+    2 *
+    s *
+    (1 +
+      q *
+        (1 / 3 +
+          q *
+            (1 / 5 + q * (1 / 7 + q * (1 / 9 + q * (1 / 11 + q * (1 / 13 + q * (1 / 15 + q * (1 / 17 + q / 19)))))))));
+  return exponent + near * LOG2_E;
+}
+
+export function exp(x: number): number {
+  return exp2(x * LOG2_E);
+}
+
+export function ln(x: number): number {
+  return log2(x) * LN2;
+}
+
+/** x to the power y, for x of at least 0. */
+export function pow(x: number, y: number): number {
+  if (y === 0) return 1;
+  return exp2(y * log2(x));
+}
+
+export function tanh(x: number): number {
+  if (Math.abs(x) < 0.01) return x - (x * x * x) / 3 + (2 * x * x * x * x * x) / 15;
+  return 1 - 2 / (exp2(2 * LOG2_E * x) + 1);
+}
+
+export function dbToGain(db: number): number {
+  return exp2(db * DB_TO_LOG2);
+}
+
+export function gainToDb(gain: number): number {
+  return log2(gain) * LOG2_TO_DB;
+}
+
+function mix(h: number, word: number): number {
+  let k = Math.imul(word, 0xcc9e2d51);
+  k = (k << 15) | (k >>> 17);
+  h ^= Math.imul(k, 0x1b873593);
+  h = (h << 13) | (h >>> 19);
+  return (Math.imul(h, 5) + 0xe6546b64) | 0;
+}
+
+/** One whole number of 32 bits out of four. */
+export function hash32(a: number, b: number, c: number, d: number): number {
+  let h = mix(mix(mix(mix(0x9747b28c, a | 0), b | 0), c | 0), d | 0);
+  h ^= h >>> 16;
+  h = Math.imul(h, 0x85ebca6b);
+  h ^= h >>> 13;
+  h = Math.imul(h, 0xc2b2ae35);
+  return (h ^ (h >>> 16)) >>> 0;
+}
+
+/** A row of random numbers that depends on nothing but its seed. */
+export class Random {
+  private state: number;
+
+  constructor(seed: number) {
+    this.state = seed | 0;
+  }
+
+  reseed(seed: number): void {
+    this.state = seed | 0;
+  }
+
+  /** 0 up to, but not including, 1. */
+  next(): number {
+    this.state = (this.state + 0x6d2b79f5) | 0;
+    let t = this.state;
+    t = Math.imul(t ^ (t >>> 15), t | 1);
+    t ^= t + Math.imul(t ^ (t >>> 7), t | 61);
+    return ((t ^ (t >>> 14)) >>> 0) / 4294967296;
+  }
+
+  /** -1..1. */
+  bipolar(): number {
+    return this.next() * 2 - 1;
+  }
+}
