@@ -2,9 +2,11 @@
 
 export * from './applicability';
 export * from './bounds';
+export * from './bridge';
 export * from './controls';
 export * from './curves';
 export * from './defaults';
+export * from './devices';
 export * from './frames';
 export * from './ids';
 export * from './limits';
