@@ -10,7 +10,8 @@ import { type EffectSlot, type FilterSlot, padParamValue } from './values';
 /** 1 always holds. `t` and `f` read a value as a flag, `ge5` and `lt5` as a switch that flips at 0.5. */
 export type Condition =
   | 1
-  | readonly ['all' | 'any', ...Condition[]]
+  | readonly ['all', ...Condition[]]
+  | readonly ['any', ...Condition[]]
   | readonly ['eq' | 'ne', key: string, value: string]
   | readonly ['in' | 'ni', key: string, values: readonly string[]]
   | readonly ['t' | 'f' | 'ge5' | 'lt5', key: string]
@@ -177,8 +178,8 @@ export const APPLICABILITY_RULES: readonly ApplicabilityRule[] = [
 /** An absent value counts as no number, so it is neither on nor off. */
 export function _applCondHolds(val: (key: string) => ParamValue | null | undefined, w: Condition): boolean {
   if (w === 1) return true;
-  if (w[0] === 'all') return (w.slice(1) as Condition[]).every((part) => _applCondHolds(val, part));
-  if (w[0] === 'any') return (w.slice(1) as Condition[]).some((part) => _applCondHolds(val, part));
+  if (w[0] === 'all') return w.slice(1).every((part) => _applCondHolds(val, part as Condition));
+  if (w[0] === 'any') return w.slice(1).some((part) => _applCondHolds(val, part as Condition));
   const value = val(w[1]);
   switch (w[0]) {
     case 'eq':
