@@ -1,0 +1,5 @@
+import { installMixin } from './app';
+
+export class AppShell {}
+
+installMixin(AppShell);

@@ -1,0 +1,126 @@
+/**
+ * The page's end of the bridge: `exec` for the view, orders for the page's ports. Calls made in one turn cross in one
+ * message, so that half a gesture never lands a frame later than the rest.
+ */
+import type { Answer, Call, Order, ToEngine, ToPage } from '../../vocabulary/bridge';
+
+export type Handler = (value: unknown) => void;
+/** What a port does for the engine, by order name. Order matters to some, so each runs as soon as it arrives. */
+export type Port = { readonly [order: string]: (...args: never[]) => unknown };
+
+interface Waiting {
+  readonly success: Handler | undefined;
+  readonly error: Handler | undefined;
+}
+
+/** A handler's own fault belongs to the page's uncaught errors; the answers behind it must still arrive. */
+function deliver(handler: Handler | undefined, value: unknown): void {
+  try {
+    handler?.(value);
+  } catch (error) {
+    reportError(error);
+  }
+}
+
+const asText = (error: unknown): string => (error instanceof Error ? error.message : String(error));
+
+export class Bridge {
+  private readonly waiting = new Map<number, Waiting>();
+  private readonly ports = new Map<string, (...args: never[]) => unknown>();
+  private lastId = 0;
+  private calls: Call[] = [];
+  private done: [number, unknown, string | null][] = [];
+  private notices: [string, unknown][] = [];
+  private transfers: Transferable[] = [];
+  private flushing = false;
+  private dead: string | null = null;
+
+  constructor(private readonly worker: Worker) {
+    worker.onmessage = (event: MessageEvent<ToPage>) => this.take(event.data);
+    worker.onerror = (event) => {
+      // A worker that never came up says nothing more; one that runs reports its faults itself.
+      event.preventDefault();
+      this.fail(event.message || 'The engine could not start.');
+    };
+  }
+
+  exec(success: Handler | undefined, error: Handler | undefined, service: string, action: string, args: unknown[]) {
+    if (this.dead !== null) {
+      const fault = this.dead;
+      setTimeout(() => deliver(error, fault));
+      return;
+    }
+    const id = success || error ? ++this.lastId : 0;
+    if (id) this.waiting.set(id, { success, error });
+    this.calls.push([id, service, action, structuredClone(args)]);
+    this.flushSoon();
+  }
+
+  /** Adds what a port can do. */
+  serve(port: Port): void {
+    for (const [name, run] of Object.entries(port)) this.ports.set(name, run);
+  }
+
+  /** Tells the engine what the page noticed by itself. */
+  notice(name: string, value: unknown = null, transfer: Transferable[] = []): void {
+    this.notices.push([name, value]);
+    this.transfers.push(...transfer);
+    this.flushSoon();
+  }
+
+  /** Sends what has gathered now: for a page that may not live to the end of the turn. */
+  flush(): void {
+    this.flushing = false;
+    if (!this.calls.length && !this.done.length && !this.notices.length) return;
+    const message: ToEngine = { calls: this.calls, done: this.done, notices: this.notices };
+    const transfers = this.transfers;
+    this.calls = [];
+    this.done = [];
+    this.notices = [];
+    this.transfers = [];
+    this.worker.postMessage(message, transfers);
+  }
+
+  private flushSoon(): void {
+    if (this.flushing) return;
+    this.flushing = true;
+    queueMicrotask(() => this.flush());
+  }
+
+  private take({ answers, orders }: ToPage): void {
+    for (const order of orders) this.obey(order);
+    for (const answer of answers) this.settle(answer);
+  }
+
+  private settle([id, kind, value]: Answer): void {
+    const waiting = this.waiting.get(id);
+    if (kind !== 'event') this.waiting.delete(id);
+    deliver(kind === 'fault' ? waiting?.error : waiting?.success, value);
+  }
+
+  private obey([id, name, args]: Order): void {
+    const settle = (value: unknown, fault: string | null) => {
+      if (!id) return;
+      this.done.push([id, value, fault]);
+      this.flushSoon();
+    };
+    const run = this.ports.get(name);
+    if (!run) return settle(null, `The page has no port for "${name}".`);
+    try {
+      Promise.resolve(run(...(args as never[]))).then(
+        (value) => settle(value ?? null, null),
+        (error) => settle(null, asText(error)),
+      );
+    } catch (error) {
+      settle(null, asText(error));
+    }
+  }
+
+  private fail(fault: string): void {
+    if (this.dead !== null) return;
+    this.dead = fault;
+    const waiting = [...this.waiting.values()];
+    this.waiting.clear();
+    for (const { error } of waiting) deliver(error, fault);
+  }
+}

@@ -1,0 +1,60 @@
+/**
+ * What becomes of the page: hidden, shown again, left. The clean-end mark tells the next start that this run ended
+ * well; it stands in local storage because only that can be written in a page's last moment.
+ */
+import type { Bridge } from './bridge';
+import type { Platform } from './platform';
+
+const CLEAN_END = 'pelmatra.cleanEnd';
+
+/** Reads the mark of the run before, once. Where storage is refused every run counts as ended well. */
+export function takeCleanEnd(): boolean {
+  try {
+    const clean = localStorage.getItem(CLEAN_END) !== null;
+    localStorage.removeItem(CLEAN_END);
+    return clean;
+  } catch {
+    return true;
+  }
+}
+
+function markCleanEnd(clean: boolean): void {
+  try {
+    if (clean) localStorage.setItem(CLEAN_END, '1');
+    else localStorage.removeItem(CLEAN_END);
+  } catch {
+    // Refused storage: nothing to remember.
+  }
+}
+
+export function followPage(bridge: Bridge, platform: Platform): void {
+  let hidden = document.visibilityState === 'hidden';
+  const leave = () => {
+    markCleanEnd(true);
+    bridge.notice('hidden');
+    // The view's own last calls are said in this same turn; they and this go out before the page may be frozen.
+  };
+  document.addEventListener('visibilitychange', () => {
+    const now = document.visibilityState === 'hidden';
+    if (now === hidden) return;
+    hidden = now;
+    if (hidden) return leave();
+    markCleanEnd(false);
+    bridge.notice('shown');
+    platform.fire('resume');
+  });
+  addEventListener('pagehide', leave);
+  addEventListener('pageshow', () => {
+    if (document.visibilityState === 'visible') markCleanEnd(false);
+  });
+}
+
+/** A long press opens the browser's menu and cancels the touch: holds would die. Text keeps its menu. */
+export function keepHolds(): void {
+  addEventListener('contextmenu', (event) => {
+    const target = event.target instanceof Element ? event.target : null;
+    if (target?.closest('input, textarea, [contenteditable]')) return;
+    if (target && getComputedStyle(target).userSelect === 'text') return;
+    event.preventDefault();
+  });
+}

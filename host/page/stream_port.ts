@@ -1,0 +1,141 @@
+/**
+ * The audio context, which only a page may hold. The engine orders a stream, hears of it what a browser tells, and
+ * talks to the audio thread over a message port of their own; no sound command passes through here.
+ */
+import workletUrl from '../worklet/worklet.ts?worker&url';
+import type { Bridge } from './bridge';
+
+export interface StreamWish {
+  readonly latency: AudioContextLatencyCategory | number;
+  /** 0 leaves the rate to the browser. */
+  readonly rate: number;
+  /** The browser's id of the output, "" for the system's default. */
+  readonly output: string;
+}
+
+type SinkContext = AudioContext & { setSinkId?(id: string): Promise<void> };
+
+/** What wakes a context: browsers only let it run from inside a gesture. */
+const GESTURES = ['pointerdown', 'pointerup', 'touchend', 'click', 'keydown'] as const;
+
+export class StreamPort {
+  private context: SinkContext | null = null;
+  private node: AudioWorkletNode | null = null;
+  /** Whether sound should run: not while a hidden page has paused it. */
+  private wanted = true;
+
+  constructor(private readonly bridge: Bridge) {
+    for (const gesture of GESTURES) {
+      addEventListener(gesture, () => this.wake(), { capture: true, passive: true });
+    }
+    navigator.mediaDevices?.addEventListener?.('devicechange', () => void this.reportOutputs());
+  }
+
+  readonly orders = {
+    /** Opens a stream in place of the one there is. Answers its rate at once, 0 when no context can be made. */
+    openStream: (wish: StreamWish): number => {
+      this.close();
+      const context = createContext(wish);
+      if (!context) return 0;
+      this.context = context;
+      this.wanted = true;
+      context.onstatechange = () => this.reportFacts();
+      void this.connect(context, wish.output);
+      return context.sampleRate;
+    },
+    closeStream: () => this.close(),
+    pauseStream: () => {
+      this.wanted = false;
+      return this.context?.suspend();
+    },
+    resumeStream: () => {
+      this.wanted = true;
+      this.wake();
+    },
+    streamFacts: () => this.facts(),
+    listOutputs: () => listOutputs(),
+    routeStream: (output: string) => this.context?.setSinkId?.(output),
+  };
+
+  private async connect(context: SinkContext, output: string): Promise<void> {
+    // Both ends exist before the audio thread does: what is said meanwhile waits in the channel, in order.
+    const channel = new MessageChannel();
+    this.bridge.notice('audioThread', context.sampleRate, [channel.port1]);
+    try {
+      if (output) await context.setSinkId?.(output);
+      await context.audioWorklet.addModule(workletUrl);
+      if (context !== this.context) return;
+      const node = new AudioWorkletNode(context, 'pelmatra', { numberOfInputs: 0, outputChannelCount: [2] });
+      node.onprocessorerror = () => this.bridge.notice('streamFault', 'The audio thread stopped.');
+      node.port.postMessage(channel.port2, [channel.port2]);
+      node.connect(context.destination);
+      this.node = node;
+      this.wake();
+      this.reportFacts();
+    } catch (error) {
+      if (context === this.context) this.bridge.notice('streamFault', String(error));
+    }
+  }
+
+  private wake(): void {
+    const context = this.context;
+    if (context && this.wanted && context.state !== 'running' && context.state !== 'closed') {
+      // Refused outside a gesture; the next one tries again.
+      context.resume().catch(() => {});
+    }
+  }
+
+  private close(): void {
+    this.node?.disconnect();
+    this.node = null;
+    const context = this.context;
+    this.context = null;
+    if (!context) return;
+    context.onstatechange = null;
+    context.close().catch(() => {});
+  }
+
+  private facts() {
+    const context = this.context;
+    return {
+      state: context?.state ?? 'closed',
+      baseLatency: context?.baseLatency || 0,
+      outputLatency: context?.outputLatency || 0,
+      channels: context?.destination.channelCount ?? 2,
+    };
+  }
+
+  private reportFacts(): void {
+    this.bridge.notice('streamFacts', this.facts());
+  }
+
+  private async reportOutputs(): Promise<void> {
+    this.bridge.notice('outputs', await listOutputs());
+  }
+}
+
+function createContext({ latency, rate }: StreamWish): SinkContext | null {
+  const wishes: AudioContextOptions[] = [{ latencyHint: latency }];
+  if (rate > 0) wishes.unshift({ latencyHint: latency, sampleRate: rate });
+  for (const wish of wishes) {
+    try {
+      return new AudioContext(wish);
+    } catch {
+      // A rate the browser refuses is dropped.
+    }
+  }
+  return null;
+}
+
+/** The outputs a browser names without being asked for the microphone. */
+async function listOutputs(): Promise<{ key: string; name: string }[]> {
+  if (!('setSinkId' in AudioContext.prototype)) return [];
+  try {
+    const devices = await navigator.mediaDevices.enumerateDevices();
+    return devices
+      .filter((device) => device.kind === 'audiooutput' && device.label && device.deviceId !== 'default')
+      .map((device) => ({ key: device.deviceId, name: device.label }));
+  } catch {
+    return [];
+  }
+}

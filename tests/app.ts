@@ -1,0 +1,55 @@
+/** Opens the built app in Chromium as a person would: with fingers, at a size, on a fresh profile. */
+import { type Browser, type BrowserContext, chromium, type Page } from 'playwright-core';
+import { afterAll, inject } from 'vitest';
+
+let browser: Promise<Browser> | undefined;
+
+export function launch(): Promise<Browser> {
+  browser ??= chromium.launch({
+    executablePath: process.env.CHROMIUM || '/usr/bin/chromium',
+    args: ['--disable-background-networking', '--disable-component-update', '--disable-quic'],
+  });
+  return browser;
+}
+
+afterAll(async () => {
+  await (await browser)?.close();
+  browser = undefined;
+});
+
+export const SIZES = {
+  phone: { width: 412, height: 915 },
+  smallPhone: { width: 360, height: 640 },
+  landscape: { width: 915, height: 412 },
+  tablet: { width: 800, height: 1280 },
+  laptop: { width: 1280, height: 800 },
+} as const;
+
+export interface Opened {
+  page: Page;
+  context: BrowserContext;
+  /** Uncaught errors and console errors of the page, in order. */
+  errors: string[];
+}
+
+export interface OpenOptions {
+  size?: keyof typeof SIZES;
+  /** Runs in the page before any script of it. */
+  before?: () => void;
+  context?: BrowserContext;
+}
+
+/** A page on the served app; a context handed in keeps what an earlier page stored. */
+export async function openApp(options: OpenOptions = {}): Promise<Opened> {
+  const viewport = SIZES[options.size ?? 'phone'];
+  const context = options.context ?? (await (await launch()).newContext({ viewport, hasTouch: true }));
+  const page = await context.newPage();
+  const errors: string[] = [];
+  page.on('pageerror', (error) => errors.push(String(error)));
+  page.on('console', (message) => {
+    if (message.type() === 'error') errors.push(message.text());
+  });
+  if (options.before) await page.addInitScript(options.before);
+  await page.goto(inject('origin'));
+  return { page, context, errors };
+}

@@ -1,0 +1,26 @@
+/**
+ * What crosses between the page, the engine worker and back: one message a turn, whatever was said in that turn.
+ * The view sees none of this; it calls `exec`.
+ */
+
+/** `id` 0: nobody waits for an answer. */
+export type Call = readonly [id: number, service: string, action: string, args: readonly unknown[]];
+
+/** `answer` and `fault` settle a call; an `event` reaches a listener, which goes on listening. */
+export type Answer = readonly [id: number, kind: 'answer' | 'fault' | 'event', value: unknown];
+
+/** Work that only a page can do, ordered by the engine: `id` 0 when no reply is due. */
+export type Order = readonly [id: number, name: string, args: readonly unknown[]];
+
+export interface ToEngine {
+  readonly calls?: readonly Call[];
+  /** Replies to orders: what was done, or the text of what went wrong. */
+  readonly done?: readonly (readonly [id: number, value: unknown, fault: string | null])[];
+  /** What the page noticed by itself: its name and what belongs to it. */
+  readonly notices?: readonly (readonly [name: string, value: unknown])[];
+}
+
+export interface ToPage {
+  readonly answers: readonly Answer[];
+  readonly orders: readonly Order[];
+}
