@@ -105,8 +105,8 @@ export class Bridge {
       this.flushSoon();
     };
     const run = this.ports.get(name);
-    if (!run) return settle(null, `The page has no port for "${name}".`);
     try {
+      if (!run) throw new Error(`The page has no port for "${name}".`);
       Promise.resolve(run(...(args as never[]))).then(
         (value) => settle(value ?? null, null),
         (error) => settle(null, asText(error)),

@@ -1,0 +1,124 @@
+/**
+ * The engine's end of the bridge: takes calls, settles each once, orders what only a page can do, and pushes events to
+ * the listeners the view has registered. What is said in one turn leaves in one message.
+ */
+import type { Answer, Call, Order, ToEngine, ToPage } from '../../vocabulary/bridge';
+import { Lanes } from './lanes';
+
+export type Action = (...args: never[]) => unknown;
+/** Actions by name. A subject is one such table. */
+export type Actions = { readonly [action: string]: Action };
+export type Services = { readonly [service: string]: ReadonlyMap<string, Action> };
+
+/** Listener actions: called once with nothing to answer, then an event for every push. */
+const LISTENERS = new Set([
+  'setStatsListener',
+  'setDeviceChangeListener',
+  'setBleListener',
+  'setMidiDeviceListener',
+  'setMidiInputListener',
+  'setStoreChangeListener',
+  'setRemoteTransportListener',
+  'setSamplePreviewListener',
+]);
+
+type Notice = (value: never) => void;
+
+export class Door {
+  private readonly lanes = new Lanes();
+  private readonly listeners = new Map<string, number>();
+  private readonly orders = new Map<number, { done(value: unknown): void; failed(error: Error): void }>();
+  private readonly notices = new Map<string, Notice>();
+  private lastOrder = 0;
+  private answered: Answer[] = [];
+  /** Events leave behind the answer of the call that caused them. */
+  private events: Answer[] = [];
+  private ordered: Order[] = [];
+  private sending = false;
+  services: Services = {};
+
+  constructor(private readonly post: (message: ToPage) => void) {}
+
+  take({ notices = [], done = [], calls = [] }: ToEngine): void {
+    for (const [name, value] of notices) this.notices.get(name)?.(value as never);
+    for (const [id, value, fault] of done) {
+      const order = this.orders.get(id);
+      this.orders.delete(id);
+      if (fault === null) order?.done(value);
+      else order?.failed(new Error(fault));
+    }
+    for (const call of calls) this.lanes.take(call[1], call[2], () => this.run(call));
+  }
+
+  /** What the page notices by itself arrives here. */
+  on(name: string, notice: Notice): void {
+    this.notices.set(name, notice);
+  }
+
+  /** Orders page work and answers what came of it. */
+  ask<T>(name: string, ...args: unknown[]): Promise<T> {
+    return new Promise((done, failed) => {
+      const id = ++this.lastOrder;
+      this.orders.set(id, { done: done as (value: unknown) => void, failed });
+      this.ordered.push([id, name, args]);
+      this.sendSoon();
+    });
+  }
+
+  /** Orders page work whose outcome nobody waits for. */
+  tell(name: string, ...args: unknown[]): void {
+    this.ordered.push([0, name, args]);
+    this.sendSoon();
+  }
+
+  /** An event for the listener that `action` registered; without one it is nobody's news. */
+  push(action: string, value: unknown): void {
+    const id = this.listeners.get(action);
+    if (!id) return;
+    this.events.push([id, 'event', value]);
+    this.sendSoon();
+  }
+
+  private run([id, service, action, args]: Call): unknown {
+    try {
+      if (LISTENERS.has(action)) this.listeners.set(action, id);
+      const run = Object.hasOwn(this.services, service) ? this.services[service].get(action) : undefined;
+      if (!run) throw new Error(`The engine knows no "${service}.${action}"`);
+      const value = run(...(args as never[]));
+      if (value instanceof Promise) {
+        return value.then(
+          (late) => this.settle(id, action, late),
+          (error) => this.refuse(id, action, error),
+        );
+      }
+      this.settle(id, action, value);
+    } catch (error) {
+      this.refuse(id, action, error);
+    }
+  }
+
+  private settle(id: number, action: string, value: unknown): void {
+    if (id && !LISTENERS.has(action)) this.answered.push([id, 'answer', value ?? null]);
+    this.sendSoon();
+  }
+
+  private refuse(id: number, action: string, error: unknown): void {
+    const text = `${action}: ${error instanceof Error ? error.message : String(error)}`;
+    if (id) this.answered.push([id, 'fault', text]);
+    else console.error(text);
+    this.sendSoon();
+  }
+
+  private sendSoon(): void {
+    if (this.sending) return;
+    this.sending = true;
+    queueMicrotask(() => {
+      this.sending = false;
+      const message: ToPage = { answers: [...this.answered, ...this.events], orders: this.ordered };
+      this.answered = [];
+      this.events = [];
+      this.ordered = [];
+      this.post(message);
+    });
+  }
+}
