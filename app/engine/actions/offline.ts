@@ -1,0 +1,42 @@
+/** Exports: a second engine that renders a copy of the project into a file. Its status codes are answers. */
+import type { TrackId } from '../../../vocabulary';
+import { done, intAnswer, json } from '../answers';
+import { args, bool, int, num, optional, pad, pattern } from '../arguments';
+import { type Actions, malformed, none, once } from '../call';
+
+export const OFFLINE_STATUS = { ok: 0, io: 1, noEngine: 2, cancelled: 3 } as const;
+
+/** One file of a stem export: a track, or a place in whichever kit a row plays. */
+export interface Stem {
+  readonly pad?: TrackId;
+  readonly lane?: number;
+  readonly label: string;
+}
+
+function stems(action: string, answer: unknown): Stem[] {
+  const plan = json<Stem[]>(action, answer);
+  if (!Array.isArray(plan)) throw malformed(action, answer);
+  return plan;
+}
+
+export const offlineActions = {
+  offlineInit: once(done, args(num('sampleRate'))),
+  offlineDestroy: once(done, none),
+  offlineLoadProjectFromStore: once(done, none),
+  offlineStartSong: once(done, none),
+  offlineStartPattern: once(done, args(pattern, optional(pad, ''))),
+  offlineStartSongStem: once(done, args(optional(pad, ''), optional(int('lane'), -1))),
+  stemPlan: once(stems, args(int('grouping'))),
+  stemsRelease: once(done, none),
+  offlineSetMasterBypass: once(done, args(bool('on'))),
+  offlineMeasureTailFrames: once(intAnswer, args(int('bodyFrames'), int('maxTailFrames'))),
+  offlineMeasureProgress: once(intAnswer, none),
+  offlineSongLengthFrames: once(intAnswer, none),
+  offlineSetFadeOut: once(done, args(int('totalFrames'), int('fadeFrames'))),
+  offlineInitFd: once(intAnswer, args(int('fd'), int('totalFrames'), num('sampleRate'), int('bitDepth'))),
+  offlineRenderSpanToFd: once(intAnswer, args(int('numFrames'))),
+  offlineRenderedFrames: once(intAnswer, none),
+  offlineCloseFd: once(intAnswer, none),
+  exportMidiToFd: once(intAnswer, args(int('fd'))),
+  offlineCancelRender: once(done, none),
+} satisfies Actions;
