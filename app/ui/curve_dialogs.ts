@@ -1,0 +1,78 @@
+// The dialogs a long press on a curve opens. They know numbers and their ranges, nothing of what is edited.
+
+import { clampTo } from '../../vocabulary';
+import { addDialogRow, createNumberField, openDialog, pressOnEnter, signedNumberField } from './dialog';
+import { eventManager } from './event_manager';
+import { createEl, textEl } from './html';
+
+export interface PointField {
+  readonly label: string;
+  readonly value: number;
+  readonly min: number;
+  readonly max: number;
+  readonly unit?: string;
+  /** Why the field cannot change, in place of its range. */
+  readonly fixed?: string;
+}
+
+export interface PointDialogOptions {
+  readonly title: string;
+  readonly message?: string;
+  readonly fields: readonly PointField[];
+}
+
+/** Five significant digits in plain decimal form. */
+export function shownNumber(value: number): string {
+  const short = Number(value.toPrecision(5));
+  if (!Number.isFinite(short) || short === 0) return '0';
+  return short.toLocaleString('en-US', { useGrouping: false, maximumSignificantDigits: 5 });
+}
+
+/** One number per field, or null when dismissed. */
+export function openPointDialog({ title, message, fields }: PointDialogOptions): Promise<number[] | null> {
+  const inputs: HTMLInputElement[] = [];
+  return openDialog<number[] | null>({
+    title,
+    message,
+    cancel: null,
+    body(box) {
+      for (const field of fields) inputs.push(addField(box, field));
+      const [first, ...others] = inputs.filter((input) => !input.disabled);
+      const pressOk = () => box.querySelector<HTMLButtonElement>('.knob-dialog-ok')?.click();
+      for (const input of others) eventManager.on(input, 'keydown', (event) => pressOnEnter(event, pressOk));
+      return first;
+    },
+    buttons: [
+      { label: 'Cancel', value: null },
+      { label: 'OK', class: 'knob-dialog-ok', value: () => fields.map((field, i) => readField(field, inputs[i])) },
+    ],
+  });
+}
+
+function addField(box: HTMLElement, { label, value, min, max, unit, fixed }: PointField): HTMLInputElement {
+  const stack = createEl('div', { class: 'knob-dialog-val-stack' }, addDialogRow(box, label));
+  const bounds = { min: Number(shownNumber(min)), max: Number(shownNumber(max)), step: 'any' } as const;
+  const input = createNumberField(shownNumber(value), bounds);
+  input.setAttribute('aria-label', label);
+  input.disabled = fixed !== undefined;
+  stack.append(signedNumberField(input, min));
+  const range = `${shownNumber(min)} – ${shownNumber(max)}${unit ? ` ${unit}` : ''}`;
+  textEl('div', 'knob-dialog-range', fixed ?? range, stack);
+  return input;
+}
+
+/** The text is shorter than the value, so an untouched field gives the value itself. */
+function readField({ value, min, max, fixed }: PointField, input: HTMLInputElement): number {
+  if (fixed !== undefined || input.value === shownNumber(value)) return value;
+  const typed = Number.parseFloat(input.value);
+  return Number.isFinite(typed) ? clampTo(typed, min, max) : value;
+}
+
+export async function openBendDialog(value: number | undefined, bendMax: number): Promise<number | null> {
+  const answer = await openPointDialog({
+    title: 'Segment bend',
+    message: '0 is a straight line. Above 0 the segment moves early, below 0 late.',
+    fields: [{ label: 'Bend', value: value ?? 0, min: -bendMax, max: bendMax }],
+  });
+  return answer?.[0] ?? null;
+}

@@ -1,0 +1,376 @@
+// Draws a breakpoint curve and edits it by touch or mouse. It keeps no points of its own: it asks its host at every
+// redraw and gesture, and hands every change back. Only a drag has a draft, which goes at the release.
+
+import { openBendDialog, openPointDialog } from './curve_dialogs';
+import {
+  type CurveNode,
+  type CurveRules,
+  curvePath,
+  fromX,
+  fromY,
+  holdPoints,
+  isBendable,
+  MIN_GAP,
+  middleOf,
+  nearestBend,
+  nearestPoint,
+  type PlainPoint,
+  plainPoints,
+  pxBetween,
+  toX,
+  toY,
+  VIEW,
+  type ViewPos,
+  withBendThrough,
+  withoutPoint,
+  withPoint,
+  withPointAt,
+} from './curve_geometry';
+import { eventManager } from './event_manager';
+import { createEl, SVG_NS } from './html';
+
+/** Lets a host's dialog change the points as they stand at its OK; false when they have moved since. */
+export type ApplyToPoints = (mutate: (points: PlainPoint[]) => void) => boolean;
+
+export interface CurveEditorOptions {
+  /** The points as they stand now, in the order of `t`. */
+  readonly getPoints: () => readonly CurveNode[];
+  /** A set without anchored ends and without gaps. */
+  readonly free?: boolean;
+  readonly tMax?: number;
+  readonly snapT?: (t: number) => number;
+  readonly bendMax?: number;
+  readonly grid?: boolean;
+  readonly className?: string;
+  /** Draws under the curve. */
+  readonly decorate?: (
+    svg: SVGSVGElement,
+    points: readonly CurveNode[],
+    toX: (t: number) => number,
+    toY: (v: number) => number,
+  ) => void;
+  readonly readOnly?: boolean;
+  readonly doubleTapMs?: number;
+  readonly longPressMs?: number;
+  readonly onDraft?: (points: PlainPoint[]) => void;
+  readonly onRelease?: () => void;
+  readonly onCommit?: (points: PlainPoint[]) => void;
+  readonly onGestureStart?: () => void;
+  readonly onBeforeEdit?: () => void;
+  /** A gesture was refused because its points had moved under it. */
+  readonly onRefused?: (op: CurveOp) => void;
+  readonly editPoint?: (index: number, points: readonly CurveNode[], apply: ApplyToPoints) => void;
+  readonly editBend?: (index: number, points: readonly CurveNode[], apply: ApplyToPoints) => void;
+}
+
+export type CurveOp = 'Delete point' | 'Straighten segment' | 'Drag point' | 'Curve point' | 'Segment bend';
+
+type Handle = 'point' | 'bend';
+/** Whether the points are still those a gesture began on; a refusal is reported under the name of the gesture. */
+type StillHeld = (op: CurveOp, now: readonly CurveNode[]) => boolean;
+
+/** A handle under a finger. */
+interface Grab {
+  readonly handle: Handle;
+  readonly index: number;
+  /** The finger that took the handle. No other moves it. */
+  readonly pointer: number;
+  readonly from: ViewPos;
+  readonly still: StillHeld;
+  /** Past the slop. */
+  dragging: boolean;
+  moved: boolean;
+}
+
+/** The first of two taps, perhaps. */
+interface Tap {
+  readonly index: number;
+  readonly at: number;
+  readonly still: StillHeld;
+  readonly place: ViewPos;
+}
+
+export class CurveEditor {
+  static readonly VIEW = VIEW;
+  static readonly HIT_PX = 24;
+  static readonly SLOP_PX = 8;
+  static readonly HANDLE_PX = 11;
+  static readonly MIN_GAP = MIN_GAP;
+  /** Without a click listener of its own, a press near the drawing's edge would go to its neighbour. */
+  static readonly KEEPS_EDGE_TOUCHES = (): void => {};
+  static readonly holdPoints = holdPoints;
+  static readonly openPointDialog = openPointDialog;
+  static readonly openBendDialog = openBendDialog;
+
+  readonly svg: SVGSVGElement;
+  private draft: PlainPoint[] | null = null;
+  private grab: Grab | null = null;
+  private pointTap: Tap | null = null;
+  private bendTap: Tap | null = null;
+  private longPress: ReturnType<typeof setTimeout> | undefined;
+  /** Half a handle in view units. These fit a box of 360 x 100 pixels until one is measured. */
+  private halfX = 15;
+  private halfY = 55;
+
+  constructor(
+    container: Element,
+    private readonly opts: CurveEditorOptions,
+  ) {
+    const className = opts.className ? `auto-curve-svg ${opts.className}` : 'auto-curve-svg';
+    this.svg = createEl(
+      'svg',
+      { class: className, preserveAspectRatio: 'none', viewBox: `0 0 ${VIEW} ${VIEW}` },
+      container,
+      SVG_NS,
+    );
+    if (!opts.readOnly) {
+      eventManager.on(this.svg, 'pointerdown', (event) => this._press(event));
+      eventManager.on(this.svg, 'pointermove', (event) => this._move(event));
+      eventManager.on(this.svg, 'pointerup', (event) => this._release(event));
+      eventManager.on(this.svg, 'pointercancel', (event) => this._release(event));
+      eventManager.on(this.svg, 'click', CurveEditor.KEEPS_EDGE_TOUCHES);
+    }
+    this.redraw();
+  }
+
+  redraw(): void {
+    const { svg, opts } = this;
+    svg.replaceChildren();
+    this._shape('rect', 'auto-curve-bg', { x: 0, y: 0, width: VIEW, height: VIEW });
+    if (opts.grid !== false) this._drawGrid();
+    const points = this.draft ?? opts.getPoints();
+    opts.decorate?.(svg, points, toX, toY);
+    this._shape('path', 'auto-curve-line', { d: curvePath(points, this._bendMax()), fill: 'none' });
+    if (opts.readOnly) return;
+
+    this._measureHandle();
+    const { halfX, halfY } = this;
+    for (const { t, v } of points) {
+      this._shape('rect', 'auto-curve-handle', {
+        x: toX(t) - halfX,
+        y: toY(v) - halfY,
+        width: halfX * 2,
+        height: halfY * 2,
+      });
+    }
+    points.slice(1).forEach((to, i) => {
+      if (!isBendable(points[i], to)) return;
+      const { t, v } = middleOf(points[i], to);
+      this._shape('ellipse', 'auto-curve-bend', { cx: toX(t), cy: toY(v), rx: halfX * 0.62, ry: halfY * 0.62 });
+    });
+  }
+
+  /** Presses are judged by nearness on the drawing itself, so nothing in it takes them. */
+  private _shape(
+    name: 'rect' | 'path' | 'ellipse' | 'line',
+    className: string,
+    attrs: Record<string, string | number>,
+    parent: SVGElement = this.svg,
+  ): void {
+    createEl(name, { class: className, 'pointer-events': 'none', ...attrs }, parent, SVG_NS);
+  }
+
+  private _drawGrid(): void {
+    const group = createEl('g', { class: 'auto-curve-grid', 'pointer-events': 'none' }, this.svg, SVG_NS);
+    const line = (major: boolean, attrs: Record<string, number>) =>
+      this._shape('line', `auto-curve-grid-line${major ? ' major' : ''}`, attrs, group);
+    for (const k of [1, 2, 3]) line(k === 2, { x1: 0, x2: VIEW, y1: (k * VIEW) / 4, y2: (k * VIEW) / 4 });
+    for (let k = 0; k <= 8; k++) line(k % 4 === 0, { x1: (k * VIEW) / 8, x2: (k * VIEW) / 8, y1: 0, y2: VIEW });
+  }
+
+  /** A handle that is square on the screen has other extents in the stretched view. */
+  private _measureHandle(): void {
+    const { width, height } = this.svg.getBoundingClientRect();
+    if (width > 0) this.halfX = (CurveEditor.HANDLE_PX / 2 / width) * VIEW;
+    if (height > 0) this.halfY = (CurveEditor.HANDLE_PX / 2 / height) * VIEW;
+  }
+
+  private _bendMax(): number {
+    return this.opts.bendMax ?? 1;
+  }
+
+  private _rules(): CurveRules {
+    return { free: this.opts.free === true, tMax: this.opts.tMax ?? 1 };
+  }
+
+  private _placeT(x: number): number {
+    const { tMax } = this._rules();
+    const t = Math.min(fromX(x), tMax);
+    return this.opts.snapT ? Math.min(tMax, Math.max(0, this.opts.snapT(t))) : t;
+  }
+
+  private _evPos(event: PointerEvent): ViewPos {
+    const box = this.svg.getBoundingClientRect();
+    return {
+      x: ((event.clientX - box.left) / Math.max(box.width, 1)) * VIEW,
+      y: ((event.clientY - box.top) / Math.max(box.height, 1)) * VIEW,
+    };
+  }
+
+  private _hold(points: readonly CurveNode[]): StillHeld {
+    const still = holdPoints(points);
+    return (op, now) => {
+      if (still(now)) return true;
+      this.opts.onRefused?.(op);
+      return false;
+    };
+  }
+
+  private _commit(points: PlainPoint[]): void {
+    this.opts.onBeforeEdit?.();
+    this.opts.onCommit?.(points);
+  }
+
+  private _press(event: PointerEvent): void {
+    event.preventDefault();
+    if (event.button > 0 || (this.grab && this.grab.pointer !== event.pointerId)) return;
+    clearTimeout(this.longPress);
+    this.draft = null;
+    const pos = this._evPos(event);
+    const points = this.opts.getPoints();
+    const box = this.svg.getBoundingClientRect();
+
+    // Points come first, so that a bend handle near a corner never takes the corner's tap.
+    const point = nearestPoint(points, pos, box, CurveEditor.HIT_PX);
+    if (point >= 0) {
+      if (this._isSecondTap(this.pointTap, point)) this._deleteTapped(points);
+      else this._grabHandle('point', point, event, pos, points);
+      return;
+    }
+    const bend = nearestBend(points, pos, box, CurveEditor.HIT_PX);
+    if (bend >= 0) {
+      if (this._isSecondTap(this.bendTap, bend)) this._straightenTapped(points);
+      else this._grabHandle('bend', bend, event, pos, points);
+      return;
+    }
+    // A second tap beside the dot still means the dot.
+    const { pointTap } = this;
+    if (pointTap && this._isRecent(pointTap) && pxBetween(pos, pointTap.place, box) < CurveEditor.HIT_PX * 1.8) {
+      this._deleteTapped(points);
+      return;
+    }
+    this.pointTap = null;
+    this._addPoint(event, pos, points);
+  }
+
+  private _isRecent(tap: Tap): boolean {
+    return performance.now() - tap.at < (this.opts.doubleTapMs ?? 0);
+  }
+
+  private _isSecondTap(tap: Tap | null, index: number): boolean {
+    return tap?.index === index && this._isRecent(tap);
+  }
+
+  private _deleteTapped(points: readonly CurveNode[]): void {
+    const tap = this.pointTap;
+    this.pointTap = null;
+    if (!tap?.still('Delete point', points)) return;
+    const left = withoutPoint(points, tap.index, this._rules());
+    if (left) this._commit(left);
+  }
+
+  private _straightenTapped(points: readonly CurveNode[]): void {
+    const tap = this.bendTap;
+    this.bendTap = null;
+    if (!tap?.still('Straighten segment', points) || !points[tap.index].b) return;
+    const next = plainPoints(points);
+    next[tap.index].b = 0;
+    this._commit(next);
+  }
+
+  private _addPoint(event: PointerEvent, pos: ViewPos, points: readonly CurveNode[]): void {
+    const added = withPoint(points, this._placeT(pos.x), fromY(pos.y), this._rules());
+    if (!added) return;
+    this._commit(added.points);
+    // The same press may carry the point on. Adding it has already made the undo step.
+    this._take('point', added.index, event, pos, this._hold(this.opts.getPoints()));
+  }
+
+  private _grabHandle(
+    handle: Handle,
+    index: number,
+    event: PointerEvent,
+    pos: ViewPos,
+    points: readonly CurveNode[],
+  ): void {
+    const still = this._hold(points);
+    const tap = { index, at: performance.now(), still, place: { x: toX(points[index].t), y: toY(points[index].v) } };
+    if (handle === 'point') this.pointTap = tap;
+    else this.bendTap = tap;
+    this._take(handle, index, event, pos, still);
+    this.opts.onGestureStart?.();
+    const { editPoint, editBend, longPressMs } = this.opts;
+    if (handle === 'point' ? editPoint : editBend) {
+      this.longPress = setTimeout(() => this._pressedLong(handle, index, still), longPressMs);
+    }
+  }
+
+  private _take(handle: Handle, index: number, event: PointerEvent, from: ViewPos, still: StillHeld): void {
+    this.grab = { handle, index, pointer: event.pointerId, from, still, dragging: false, moved: false };
+    try {
+      this.svg.setPointerCapture(event.pointerId);
+    } catch {
+      // Without a live pointer the drag goes on uncaptured.
+    }
+  }
+
+  private _move(event: PointerEvent): void {
+    const { grab, opts } = this;
+    if (grab?.pointer !== event.pointerId) return;
+    const pos = this._evPos(event);
+    if (!grab.dragging) {
+      // A jittery tap, or the second touch of a double tap, never nudges a point.
+      if (pxBetween(pos, grab.from, this.svg.getBoundingClientRect()) < CurveEditor.SLOP_PX) return;
+      clearTimeout(this.longPress);
+      if (!grab.still('Drag point', opts.getPoints())) {
+        this.grab = null;
+        return;
+      }
+      grab.dragging = true;
+    }
+    const points = this.draft ?? opts.getPoints();
+    const value = fromY(pos.y);
+    const next =
+      grab.handle === 'bend'
+        ? withBendThrough(points, grab.index, value, this._bendMax())
+        : withPointAt(points, grab.index, this._placeT(pos.x), value, this._rules());
+    if (!next) return;
+    grab.moved = true;
+    this.draft = next;
+    opts.onDraft?.(next);
+  }
+
+  private _release(event: PointerEvent): void {
+    const { grab } = this;
+    if (grab?.pointer !== event.pointerId) return;
+    clearTimeout(this.longPress);
+    this.grab = null;
+    if (grab.moved && grab.handle === 'point') this.pointTap = null;
+    if (grab.moved && grab.handle === 'bend') this.bendTap = null;
+    this.draft = null;
+    this.opts.onRelease?.();
+  }
+
+  /** From here on the gesture belongs to the host's dialog. */
+  private _pressedLong(handle: Handle, index: number, still: StillHeld): void {
+    this.grab = null;
+    this.pointTap = null;
+    this.bendTap = null;
+    const op = handle === 'bend' ? 'Segment bend' : 'Curve point';
+    const held = this.opts.getPoints();
+    if (!still(op, held)) return;
+    const last = handle === 'bend' ? index + 1 : index;
+    if (!held[last] || !this.svg.isConnected) return;
+    const apply: ApplyToPoints = (mutate) => {
+      const now = this.opts.getPoints();
+      if (!still(op, now)) return false;
+      const next = plainPoints(now);
+      this.opts.onBeforeEdit?.();
+      mutate(next);
+      this.opts.onCommit?.(next);
+      return true;
+    };
+    if (handle === 'bend') this.opts.editBend?.(index, held, apply);
+    else this.opts.editPoint?.(index, held, apply);
+  }
+}

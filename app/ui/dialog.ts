@@ -1,0 +1,160 @@
+// The one modal box of the app, and the small pieces that every dialog with a typed value shares.
+
+import { eventManager } from './event_manager';
+import { byId, cancelDialog, createEl, textEl, wireDialogDismiss } from './html';
+
+export interface DialogButton<T> {
+  readonly label: string;
+  /** `knob-dialog-ok` for the confirming button, `sb-btn-danger` for a destructive one. */
+  readonly class?: string;
+  /** What the dialog answers; a function is asked at the tap, so that OK can read the fields. */
+  readonly value: T | (() => T);
+}
+
+export interface DialogOptions<T> {
+  readonly title?: string;
+  readonly message?: string;
+  /** Fills the rows between message and buttons and answers the field to focus. `close` ends the dialog. */
+  // biome-ignore lint/suspicious/noConfusingVoidType: a body without a field returns nothing
+  readonly body?: (box: HTMLElement, close: (value: T) => void) => HTMLElement | null | undefined | void;
+  /** From left to right; Enter in the focused field presses the last one. */
+  readonly buttons: readonly DialogButton<T>[];
+  /** The answer of a press on the backdrop, of Escape and of Back. */
+  readonly cancel: T;
+}
+
+export function openDialog<T>(opts: DialogOptions<T>): Promise<T> {
+  return new Promise((answer) => {
+    const overlay = createEl('div', { class: 'knob-dialog-overlay' }, document.body);
+    const box = createEl('div', { class: 'knob-dialog-box', role: 'dialog', 'aria-modal': 'true' }, overlay);
+    let open = true;
+    const close = (value: T) => {
+      if (!open) return;
+      open = false;
+      eventManager.clean(overlay);
+      overlay.remove();
+      answer(value);
+    };
+
+    if (opts.title) textEl('div', 'knob-dialog-title', opts.title, box);
+    if (opts.message) textEl('div', 'knob-dialog-msg', opts.message, box);
+    const field = opts.body?.(box, close);
+    const buttons = addDialogButtons(
+      box,
+      opts.buttons.map(({ label, class: extra, value }) => ({
+        label,
+        class: extra,
+        press: () => close(typeof value === 'function' ? (value as () => T)() : value),
+      })),
+    );
+    wireDialogDismiss(overlay, () => close(opts.cancel));
+    if (!field) {
+      // Keys must not reach the control that opened the dialog.
+      box.tabIndex = -1;
+      box.focus({ preventScroll: true });
+      return;
+    }
+    const primary = buttons.at(-1);
+    eventManager.on(field, 'keydown', (event) => pressOnEnter(event, () => primary?.click()));
+    setTimeout(() => focusField(field));
+  });
+}
+
+/** The button row under a dialog; none without buttons. */
+export function addDialogButtons(
+  box: HTMLElement,
+  buttons: readonly { label: string; class?: string; press: () => void }[],
+): HTMLButtonElement[] {
+  if (buttons.length === 0) return [];
+  const row = createEl('div', { class: 'knob-dialog-btns' }, box);
+  return buttons.map(({ label, class: extra, press }) => {
+    const className = extra ? `knob-dialog-btn ${extra}` : 'knob-dialog-btn';
+    const button = createEl('button', { class: className, type: 'button' }, row);
+    button.textContent = label;
+    eventManager.on(button, 'click', press);
+    return button;
+  });
+}
+
+export function pressOnEnter(event: KeyboardEvent, press: () => void): void {
+  if (event.key !== 'Enter') return;
+  event.preventDefault();
+  press();
+}
+
+/** Focuses a field with its text selected, so that typing replaces it. */
+export function focusField(field: HTMLElement): void {
+  field.focus();
+  if (field instanceof HTMLInputElement) field.select();
+}
+
+/** A caption and, behind it, whatever the caller adds. */
+export function addDialogRow(box: Node | null, caption: string): HTMLElement {
+  const row = createEl('div', { class: 'cc-dialog-row' }, box);
+  textEl('label', 'cc-dialog-lbl', caption, row);
+  return row;
+}
+
+/** A number field for phones: decimal keys, and an Enter key that reads "done". */
+export function createNumberField(value: string, bounds: { min: number; max: number; step: number | 'any' }) {
+  const field = createEl('input', {
+    type: 'number',
+    inputmode: 'decimal',
+    enterkeyhint: 'done',
+    autocomplete: 'off',
+    class: 'knob-dialog-input',
+  });
+  setFieldBounds(field, bounds);
+  field.value = value;
+  return field;
+}
+
+export function setFieldBounds(
+  field: HTMLInputElement,
+  { min, max, step }: { min: number; max: number; step: number | 'any' },
+): void {
+  field.min = String(min);
+  if (Number.isFinite(max)) field.max = String(max);
+  field.step = String(step);
+}
+
+/**
+ * The field itself, or, where values go below zero, a line with the field and a sign key: the number pads of some
+ * phones have no minus. The key shows while the body carries `sign-key`.
+ */
+export function signedNumberField(input: HTMLInputElement, min: number): HTMLElement {
+  if (!(min < 0)) return input;
+  const line = createEl('div', { class: 'knob-dialog-sign-line' });
+  line.append(input);
+  const key = createEl('button', { type: 'button', class: 'knob-dialog-sign', 'aria-label': 'Change sign' }, line);
+  key.textContent = '±';
+  // The field keeps its focus, and the phone its keyboard.
+  key.addEventListener('pointerdown', (event) => event.preventDefault());
+  key.addEventListener('click', () => {
+    if (input.disabled || input.value === '') return;
+    input.value = input.value.startsWith('-') ? input.value.slice(1) : `-${input.value}`;
+    input.dispatchEvent(new Event('input', { bubbles: true }));
+  });
+  return line;
+}
+
+/**
+ * A fresh overlay with its box for the one value dialog that may be open. An open one is cancelled first, its own way,
+ * so that nothing it armed stays armed.
+ */
+export function openValueOverlay(title: string): { overlay: HTMLElement; box: HTMLElement } {
+  closeValueDialog();
+  const overlay = createEl('div', { id: 'knob-value-dialog', class: 'knob-dialog-overlay' }, document.body);
+  const box = createEl('div', { class: 'knob-dialog-box', role: 'dialog', 'aria-modal': 'true' }, overlay);
+  textEl('div', 'knob-dialog-title', title || 'Value', box);
+  return { overlay, box };
+}
+
+/** Cancels the value dialog or name prompt that is open, if any. */
+export function closeValueDialog(): void {
+  const open = byId('knob-value-dialog');
+  if (!open) return;
+  cancelDialog(open);
+  eventManager.clean(open);
+  open.remove();
+}

@@ -1,0 +1,172 @@
+// Elements, the one way every modal is left, and clicks for fingers that the browser gives none. Texts reach the page
+// through `textContent` alone: names come out of files.
+
+export type ElAttrs = Readonly<Record<string, string | number | boolean>>;
+
+export const SVG_NS = 'http://www.w3.org/2000/svg';
+
+export function createEl<K extends keyof HTMLElementTagNameMap>(
+  name: K,
+  attrs?: ElAttrs | null,
+  appendTo?: Node | null,
+): HTMLElementTagNameMap[K];
+export function createEl<K extends keyof SVGElementTagNameMap>(
+  name: K,
+  attrs: ElAttrs | null,
+  appendTo: Node | null,
+  ns: typeof SVG_NS,
+): SVGElementTagNameMap[K];
+export function createEl(name: string, attrs?: ElAttrs | null, appendTo?: Node | null, ns?: string): Element {
+  const el = ns ? document.createElementNS(ns, name) : document.createElement(name);
+  for (const [key, value] of Object.entries(attrs ?? {})) el.setAttribute(key, String(value));
+  appendTo?.appendChild(el);
+  return el;
+}
+
+/** An element with a style class and a text: the usual piece of a screen. */
+export function textEl<K extends keyof HTMLElementTagNameMap>(
+  name: K,
+  className: string,
+  text: string,
+  appendTo?: Node | null,
+): HTMLElementTagNameMap[K] {
+  const el = createEl(name, className ? { class: className } : null, appendTo);
+  el.textContent = text;
+  return el;
+}
+
+export function byId<E extends HTMLElement = HTMLElement>(id: string): E | null {
+  return document.getElementById(id) as E | null;
+}
+
+const ONE_CLASS = /^\.([A-Za-z]+[A-Za-z0-9-]*)$/;
+
+/** A single class answers the live collection, any other selector the matches of this moment, a list itself. */
+export function getEls(els: string, ctx?: Document | Element): HTMLCollectionOf<Element> | NodeListOf<Element>;
+export function getEls<E extends EventTarget>(els: E | ArrayLike<E>, ctx?: Document | Element): ArrayLike<E>;
+export function getEls(els: unknown, ctx: Document | Element = document): unknown {
+  if (els instanceof Element) return [els];
+  if (typeof els !== 'string') return els;
+  const one = ONE_CLASS.exec(els);
+  return one ? ctx.getElementsByClassName(one[1]) : ctx.querySelectorAll(els);
+}
+
+/** Matches exactly the modals: dialogs, pickers and lists, and the file browser's panels. */
+export const DIALOG_OVERLAY_SEL = '.knob-dialog-overlay, .fb-overlay';
+
+/** How to cancel each open modal. An entry goes when it fires: a panel that is still fading cannot be cancelled twice. */
+const cancels = new WeakMap<Element, () => void>();
+
+/** Cancels a modal as its own Cancel button would; false when there is nothing to cancel. */
+export function cancelDialog(overlay: Element | null | undefined): boolean {
+  const cancel = overlay && cancels.get(overlay);
+  if (!cancel) return false;
+  cancels.delete(overlay);
+  cancel();
+  return true;
+}
+
+/** Cancels the modal on top, and never one beneath it. */
+export function cancelTopDialog(): boolean {
+  return cancelDialog([...document.querySelectorAll(DIALOG_OVERLAY_SEL)].at(-1));
+}
+
+let escapeListens = false;
+
+function listenForEscape(): void {
+  if (escapeListens) return;
+  escapeListens = true;
+  document.addEventListener(
+    'keydown',
+    (event) => {
+      if (event.key !== 'Escape' || !cancelTopDialog()) return;
+      event.preventDefault();
+      event.stopPropagation();
+    },
+    true,
+  );
+}
+
+/**
+ * Every modal backs out by its Cancel button, a press on its backdrop, Escape and Back, all through `onCancel`, which
+ * closes it. `backdrop: false` leaves the backdrop inert.
+ */
+export function wireDialogDismiss(
+  overlay: HTMLElement,
+  onCancel: () => void,
+  { backdrop = true }: { backdrop?: boolean } = {},
+): void {
+  cancels.set(overlay, onCancel);
+  listenForEscape();
+  if (!backdrop) return;
+  // A dialog may open under a finger that is still down. Its lift is no press on the backdrop.
+  let beganOnBackdrop = false;
+  overlay.addEventListener('pointerdown', (event) => {
+    beganOnBackdrop = event.target === overlay;
+  });
+  overlay.addEventListener('click', (event) => {
+    const dismissed = beganOnBackdrop && event.target === overlay;
+    beganOnBackdrop = false;
+    if (dismissed) cancelDialog(overlay);
+  });
+}
+
+/** How far a second finger may travel, on each axis, and still tap. */
+const TAP_SLOP = 12;
+
+let tapsInstalled = false;
+
+/**
+ * Only the first finger on the screen gets clicks from the browser, and a held key of the keyboard is that finger. The
+ * others get theirs here, the very click that an ordinary tap makes.
+ */
+export function installTapClicks(): void {
+  if (tapsInstalled || typeof document === 'undefined') return;
+  tapsInstalled = true;
+  const pending = new Map<number, { x: number; y: number; target: EventTarget }>();
+
+  document.addEventListener('touchstart', (event) => {
+    const alreadyDown = event.touches.length - event.changedTouches.length;
+    // A control that handles touches itself has claimed this one.
+    if (alreadyDown < 1 || event.defaultPrevented) return;
+    for (const touch of event.changedTouches) {
+      pending.set(touch.identifier, { x: touch.clientX, y: touch.clientY, target: touch.target });
+    }
+  });
+  document.addEventListener('touchend', (event) => {
+    for (const touch of event.changedTouches) {
+      const landed = pending.get(touch.identifier);
+      pending.delete(touch.identifier);
+      if (!landed || event.defaultPrevented) continue;
+      const travel = Math.max(Math.abs(touch.clientX - landed.x), Math.abs(touch.clientY - landed.y));
+      if (travel > TAP_SLOP || !(landed.target instanceof Element) || !landed.target.isConnected) continue;
+      if (landed.target.closest(':disabled, [disabled]')) continue;
+      landed.target.dispatchEvent(
+        new MouseEvent('click', {
+          bubbles: true,
+          cancelable: true,
+          composed: true,
+          view: window,
+          clientX: touch.clientX,
+          clientY: touch.clientY,
+        }),
+      );
+    }
+  });
+  document.addEventListener('touchcancel', (event) => {
+    for (const touch of event.changedTouches) pending.delete(touch.identifier);
+  });
+}
+
+installTapClicks();
+
+/** Which half of a control with two arrows was tapped. The whole control is the target: an arrow is a glyph wide. */
+export function arrowPairSide(event: MouseEvent, cell: Element, prev: Element, next: Element, mid: Element): -1 | 1 {
+  const target = event.target as Node;
+  if (prev.contains(target)) return -1;
+  if (next.contains(target)) return 1;
+  const box = cell.getBoundingClientRect();
+  // Some layouts give the control no box of its own.
+  const { left, width } = box.width === 0 ? mid.getBoundingClientRect() : box;
+  return event.clientX < left + width / 2 ? -1 : 1;
+}

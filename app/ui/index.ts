@@ -1,0 +1,16 @@
+// Everything that screens are built of: elements, listeners, dialogs, controls, and the view's tables.
+
+export * from './app_tables';
+export * from './ctrl_address';
+export * from './ctrl_row';
+export * from './curve_dialogs';
+export * from './curve_editor';
+export * from './detents';
+export * from './dialog';
+export * from './event_manager';
+export * from './html';
+export * from './knob';
+export * from './list_reorder';
+export * from './range_input';
+export * from './select_button';
+export * from './value_dialog';

@@ -1,0 +1,181 @@
+// The labelled slider of sidebars, dialogs and Settings. Its travel may be narrower than what it accepts: a tap on the
+// caption or the readout opens a dialog that takes any allowed number.
+
+import { clampTo } from '../../vocabulary';
+import {
+  addDialogButtons,
+  addDialogRow,
+  createNumberField,
+  focusField,
+  openValueOverlay,
+  pressOnEnter,
+  signedNumberField,
+} from './dialog';
+import { eventManager } from './event_manager';
+import { createEl, textEl, wireDialogDismiss } from './html';
+
+/** A checkbox in the value dialog that carries something else along with the value. */
+export interface RangeCheck {
+  readonly label: string;
+  readonly enabled: () => boolean;
+  readonly run: (value: number, previous: number) => void;
+}
+
+export interface RangeInputOptions {
+  readonly min: number;
+  readonly max: number;
+  /** The slider's travel. */
+  readonly softMin?: number;
+  readonly softMax?: number;
+  readonly step?: number;
+  /** What the dialog takes; `dialogMax` may be infinite. */
+  readonly dialogMin?: number;
+  readonly dialogMax?: number;
+  readonly dialogStep?: number | 'any';
+  readonly decimals?: number;
+  readonly value?: number;
+  readonly onChange?: (value: number) => void;
+  readonly onBeforeChange?: () => void;
+  readonly onRelease?: () => void;
+  /** What the readout shows in place of the number. */
+  readonly displayFn?: (value: number) => string;
+  readonly dialogCheck?: RangeCheck;
+}
+
+/** How a slide can end. Brought back to where it began, a slider never tells of a change. */
+const SLIDE_ENDS = ['change', 'pointerup', 'pointercancel', 'keyup', 'blur'] as const;
+
+export class RangeInput {
+  value: number;
+  readonly el: HTMLElement;
+  private readonly caption: HTMLElement;
+  private readonly readout: HTMLElement;
+  private readonly slider: HTMLInputElement;
+  private sliding = false;
+
+  constructor(
+    container: Element | null,
+    private readonly label: string,
+    private readonly options: RangeInputOptions,
+  ) {
+    const { min, max, softMin = min, softMax = max, step = 1, value } = options;
+    this.value = value ?? softMin;
+    this.el = createEl('div', { class: 'sb-range-wrap' }, container);
+    this.caption = textEl('label', 'sb-range-label', label, this.el);
+    this.readout = textEl('span', 'sb-range-value', '', this.el);
+    this.slider = createEl(
+      'input',
+      { type: 'range', class: 'sb-range-input', min: softMin, max: softMax, step, 'aria-label': label || 'Value' },
+      this.el,
+    );
+    this._updateDisplay();
+    this._bind();
+  }
+
+  /** Shows a value, also one outside the slider's travel. Calls no one. */
+  setValue(value: number): void {
+    this.value = value;
+    this._updateDisplay();
+  }
+
+  _clampSoft(value: number): number {
+    const { min, max, softMin = min, softMax = max } = this.options;
+    return clampTo(value, softMin, softMax);
+  }
+
+  _format(value: number): string {
+    return this.options.displayFn?.(value) ?? this._numText(value);
+  }
+
+  _numText(value: number): string {
+    const { decimals = 0 } = this.options;
+    return decimals > 0 ? value.toFixed(decimals) : String(Number(value.toFixed(3)));
+  }
+
+  _updateDisplay(): void {
+    const { min, max, softMin = min, softMax = max } = this.options;
+    const shown = this._clampSoft(this.value);
+    this.readout.textContent = this._format(this.value);
+    this.slider.value = String(shown);
+    // The track is filled up to the thumb.
+    this.slider.style.setProperty('--fill', `${((shown - softMin) / (softMax - softMin || 1)) * 100}%`);
+  }
+
+  _bind(): void {
+    this.slider.addEventListener('input', () => {
+      if (!this.sliding) {
+        this.sliding = true;
+        this.options.onBeforeChange?.();
+      }
+      const value = Number.parseFloat(this.slider.value);
+      if (Number.isNaN(value)) return;
+      this.setValue(value);
+      this.options.onChange?.(value);
+    });
+    for (const ending of SLIDE_ENDS) {
+      this.slider.addEventListener(ending, () => {
+        if (!this.sliding) return;
+        this.sliding = false;
+        this.options.onRelease?.();
+      });
+    }
+    for (const part of [this.caption, this.readout]) {
+      part.addEventListener('click', (event) => {
+        event.preventDefault();
+        this._openDialog();
+      });
+    }
+  }
+
+  _openDialog(): void {
+    const { min, max, step = 1, dialogCheck } = this.options;
+    const { dialogMin = min, dialogMax = max, dialogStep = step } = this.options;
+    const { overlay, box } = openValueOverlay(this.label);
+
+    const stack = createEl('div', { class: 'knob-dialog-val-stack' }, addDialogRow(box, 'Value'));
+    const shown = this._numText(this.value);
+    const field = createNumberField(shown, { min: dialogMin, max: dialogMax, step: dialogStep });
+    stack.append(signedNumberField(field, dialogMin));
+    const top = Number.isFinite(dialogMax) ? dialogMax : '∞';
+    textEl('div', 'knob-dialog-range', `${dialogMin} – ${top}`, stack);
+    const check = dialogCheck && addCheck(box, dialogCheck);
+
+    const close = () => {
+      eventManager.clean(overlay);
+      overlay.remove();
+    };
+    const apply = () => {
+      // The text is shorter than the value: left alone, it stands for the value itself.
+      const typed = field.value === shown ? this.value : clampTo(Number.parseFloat(field.value), dialogMin, dialogMax);
+      if (!Number.isNaN(typed)) this._write(typed, check?.checked ? dialogCheck : undefined);
+      close();
+    };
+    addDialogButtons(box, [
+      { label: 'Cancel', press: close },
+      { label: 'OK', class: 'knob-dialog-ok', press: apply },
+    ]);
+    wireDialogDismiss(overlay, close);
+    eventManager.on(field, 'keydown', (event) => pressOnEnter(event, apply));
+    setTimeout(() => focusField(field));
+  }
+
+  /** One whole edit, what the checkbox carries along included. */
+  private _write(value: number, check?: RangeCheck): void {
+    const { onBeforeChange, onChange, onRelease } = this.options;
+    onBeforeChange?.();
+    const previous = this.value;
+    this.setValue(value);
+    onChange?.(value);
+    check?.run(value, previous);
+    onRelease?.();
+  }
+}
+
+function addCheck(box: HTMLElement, { label, enabled }: RangeCheck): HTMLInputElement {
+  const row = createEl('div', { class: 'cc-dialog-row cc-dialog-check-row' }, box);
+  const check = createEl('input', { type: 'checkbox', id: 'knob-dialog-check' }, row);
+  textEl('label', '', label, row).htmlFor = check.id;
+  check.checked = enabled();
+  check.disabled = !check.checked;
+  return check;
+}

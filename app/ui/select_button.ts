@@ -1,0 +1,294 @@
+// The select control: used like a platform select (option children, `value`, `selectedIndex`, `change`), drawn as one of
+// the app's buttons, and answered in the app's own picker.
+
+import { eventManager } from './event_manager';
+import { byId, createEl, textEl, wireDialogDismiss } from './html';
+
+declare global {
+  interface HTMLElementTagNameMap {
+    'select-button': SelectButton;
+  }
+}
+
+const STYLE = `
+  :host { display: inline-flex; align-items: center; min-width: 0; cursor: pointer; }
+  :host([disabled]) { opacity: 0.5; pointer-events: none; }
+  .sel-btn-label { flex: 1; min-width: 0; overflow: hidden; white-space: nowrap; text-overflow: ellipsis; }
+  .sel-btn-marker { flex: none; margin-left: 0.25em; opacity: 0.7; }
+`;
+
+// Modules that only pass the class on are loaded without a page too, by unit tests.
+const PageElement = globalThis.HTMLElement ?? (class {} as typeof HTMLElement);
+
+export class SelectButton extends PageElement {
+  /** Takes the place of the picker: called with the control when it is activated. */
+  openWith: ((control: SelectButton) => void) | null = null;
+
+  private readonly labelPart: HTMLElement;
+  /** The options as they stood when nothing was selected; holds only while they are still the same. */
+  private unselected: readonly HTMLOptionElement[] | null = null;
+  /** Option texts are mostly written after the option is added, one level down. */
+  private readonly watch = new MutationObserver(() => this._drawLabel());
+
+  constructor() {
+    super();
+    const shadow = this.attachShadow({ mode: 'open' });
+    createEl('style', null, shadow).textContent = STYLE;
+    this.labelPart = createEl('span', { class: 'sel-btn-label' }, shadow);
+    createEl('span', { class: 'sel-btn-marker', 'aria-hidden': 'true' }, shadow).textContent = '▾';
+    this.addEventListener('click', () => this._openDialog());
+    this.addEventListener('keydown', (event) => {
+      if (event.key !== 'Enter' && event.key !== ' ') return;
+      event.preventDefault();
+      this._openDialog();
+    });
+  }
+
+  connectedCallback(): void {
+    this.setAttribute('role', 'button');
+    this.setAttribute('aria-haspopup', 'dialog');
+    this.tabIndex = this.disabled ? -1 : 0;
+    this._drawLabel();
+    this.watch.observe(this, {
+      childList: true,
+      subtree: true,
+      characterData: true,
+      attributeFilter: ['selected', 'disabled'],
+    });
+  }
+
+  disconnectedCallback(): void {
+    this.watch.disconnect();
+  }
+
+  get options(): HTMLOptionElement[] {
+    return [...this.querySelectorAll('option')];
+  }
+
+  get selectedIndex(): number {
+    const options = this.options;
+    if (this._nothingSelected(options)) return -1;
+    const chosen = options.findIndex((option) => option.selected);
+    if (chosen >= 0) return chosen;
+    const usable = options.findIndex((option) => !option.disabled);
+    return usable >= 0 ? usable : Math.min(options.length, 1) - 1;
+  }
+
+  set selectedIndex(index: number) {
+    this._selectOption(this.options[index]);
+  }
+
+  get value(): string {
+    return this.options[this.selectedIndex]?.value ?? '';
+  }
+
+  /** A value that no option has selects nothing, until the options change. */
+  set value(value: string | number) {
+    this._selectOption(this.options.find((option) => option.value === String(value)));
+  }
+
+  get disabled(): boolean {
+    return this.hasAttribute('disabled');
+  }
+
+  set disabled(off: boolean) {
+    this.toggleAttribute('disabled', off);
+    this.tabIndex = off ? -1 : 0;
+  }
+
+  /** What the closed control shows. */
+  get label(): string {
+    return this.options[this.selectedIndex]?.text ?? '';
+  }
+
+  private _nothingSelected(options: readonly HTMLOptionElement[]): boolean {
+    const then = this.unselected;
+    if (then && (then.length !== options.length || then.some((option, i) => option !== options[i]))) {
+      this.unselected = null;
+    }
+    return this.unselected !== null;
+  }
+
+  private _selectOption(chosen: HTMLOptionElement | undefined): void {
+    const options = this.options;
+    for (const option of options) option.selected = option === chosen;
+    this.unselected = chosen ? null : options;
+    this._drawLabel();
+  }
+
+  private _drawLabel(): void {
+    const { label } = this;
+    if (this.labelPart.textContent !== label) this.labelPart.textContent = label;
+  }
+
+  private _pick(option: HTMLOptionElement): void {
+    const before = this.value;
+    this._selectOption(option);
+    if (this.value !== before) this.dispatchEvent(new Event('change', { bubbles: true }));
+  }
+
+  _openDialog(): void {
+    if (this.disabled) return;
+    if (this.openWith) {
+      this.openWith(this);
+      return;
+    }
+    // The panel around the control may be redrawn while the picker is open; the pick must still find its listener.
+    eventManager.hold(this);
+    openSelectPicker(this, (option) => {
+      try {
+        if (option) this._pick(option);
+      } finally {
+        eventManager.release(this);
+      }
+    });
+  }
+}
+
+if (globalThis.customElements && !customElements.get('select-button')) {
+  customElements.define('select-button', SelectButton);
+}
+
+/** A `select-button` with its choices, each a value and a text. The value that equals `current` as text is selected. */
+export function createSelect(
+  className: string,
+  options: Iterable<readonly [value: string | number, text: string]>,
+  current: unknown,
+  appendTo?: Node | null,
+): SelectButton {
+  const select = createEl('select-button', { class: className }, appendTo);
+  for (const [value, text] of options) addOption(select, value, text);
+  select.value = String(current);
+  return select;
+}
+
+/** Adds a choice to a `select-button` or to a group in one. */
+export function addOption(parent: Element, value: string | number, text: string): HTMLOptionElement {
+  const option = textEl('option', '', text, parent);
+  option.value = String(value);
+  return option;
+}
+
+const TITLE_MAX = 40;
+
+/** The element's own words, without the options of a control inside it. */
+function ownText(el: Element): string {
+  const words = [...el.childNodes].map((node) =>
+    node instanceof Text || (node instanceof Element && node.localName !== 'select-button') ? node.textContent : '',
+  );
+  return words
+    .join('')
+    .trim()
+    .replace(/[:…]+$/, '');
+}
+
+/** The text of an element that names a control, or nothing. */
+function labelTextOf(el: Element): string {
+  if (!el.matches('label, span, h1, h2, h3, h4, h5, h6')) return '';
+  const text = ownText(el);
+  return text.length <= TITLE_MAX ? text : '';
+}
+
+/** The picker is titled by what stands beside the control: its own label, its group's, or the heading it sits in. */
+function dialogTitle(control: Element): string {
+  const given = control.getAttribute('data-dialog-title') || control.getAttribute('aria-label');
+  if (given) return given;
+  let level: Element | null = control;
+  for (let depth = 0; level && depth < 3; depth++, level = level.parentElement) {
+    let candidate = depth === 0 ? level.previousElementSibling : level;
+    for (; candidate; candidate = candidate.previousElementSibling) {
+      const text = labelTextOf(candidate);
+      if (text) return text;
+    }
+  }
+  return 'Select';
+}
+
+export interface PickerOptions {
+  /** Gives every option with `data-removable` a button that asks to remove it. */
+  readonly remove?: (option: HTMLOptionElement) => void;
+}
+
+/**
+ * The picker over a control's options. `done` is called once, after the picker has gone, with the picked option or with
+ * null for a dismissal. The control need not be on screen.
+ */
+export function openSelectPicker(
+  el: SelectButton,
+  done: (option: HTMLOptionElement | null) => void,
+  { remove }: PickerOptions = {},
+): void {
+  if (byId('select-dialog')) {
+    done(null);
+    return;
+  }
+  const overlay = createEl('div', { id: 'select-dialog', class: 'knob-dialog-overlay sel-dialog-overlay' });
+  const box = createEl(
+    'div',
+    { class: 'knob-dialog-box sel-dialog-box', role: 'dialog', 'aria-modal': 'true' },
+    overlay,
+  );
+  textEl('div', 'knob-dialog-title', dialogTitle(el), box);
+  const list = createEl('div', { class: 'sel-dialog-list' }, box);
+
+  const hadFocus = document.activeElement === el;
+  let open = true;
+  const close = (option: HTMLOptionElement | null) => {
+    if (!open) return;
+    open = false;
+    overlay.remove();
+    if (hadFocus) el.focus({ preventScroll: true });
+    done(option);
+  };
+
+  const { options, selectedIndex } = el;
+  let current = null as HTMLElement | null;
+  const addRow = (option: HTMLOptionElement) => {
+    const removable = remove && option.hasAttribute('data-removable');
+    const line = removable ? createEl('div', { class: 'sel-dialog-row' }, list) : list;
+    const row = createEl('button', { class: 'sel-dialog-opt', type: 'button', 'data-value': option.value }, line);
+    row.textContent = option.text;
+    row.disabled = option.disabled;
+    row.addEventListener('click', () => close(option));
+    if (option === options[selectedIndex]) {
+      row.classList.add('selected');
+      row.setAttribute('aria-current', 'true');
+      current = row;
+    }
+    if (!removable) return;
+    const del = createEl('button', {
+      class: 'sel-dialog-del',
+      type: 'button',
+      'data-value': option.value,
+      'aria-label': 'Remove',
+    });
+    del.textContent = '✕';
+    del.addEventListener('click', () => {
+      close(null);
+      remove(option);
+    });
+    line.append(del);
+  };
+  for (const child of el.children) {
+    if (child instanceof HTMLOptionElement) addRow(child);
+    if (!(child instanceof HTMLOptGroupElement)) continue;
+    textEl('div', 'sel-dialog-group', child.label, list);
+    for (const option of child.children) if (option instanceof HTMLOptionElement) addRow(option);
+  }
+
+  const buttons = createEl('div', { class: 'knob-dialog-btns' }, box);
+  const cancel = createEl('button', { class: 'knob-dialog-btn', type: 'button' }, buttons);
+  cancel.textContent = 'Cancel';
+  cancel.addEventListener('click', () => close(null));
+
+  document.body.append(overlay);
+  wireDialogDismiss(overlay, () => close(null));
+  if (current) centre(list, current);
+  (current ?? cancel).focus({ preventScroll: true });
+}
+
+function centre(list: HTMLElement, row: HTMLElement): void {
+  const view = list.getBoundingClientRect();
+  const box = row.getBoundingClientRect();
+  list.scrollTop += box.top + box.height / 2 - (view.top + view.height / 2);
+}
