@@ -47,8 +47,8 @@ export const storeActions = {
   undo: ask(asSent<number>, none),
   redo: ask(asSent<number>, none),
   generation: ask(asSent<number>, none),
-  snapshot: ask(asSent<string>, args(asText)),
-  changedViews: ask(asSent<string>, (action, sinceGen: number, views: readonly string[]) => {
+  snapshot: ask(asSent<string | null>, args(asText)),
+  changedViews: ask(asSent<string | null>, (action, sinceGen: number, views: readonly string[]) => {
     if (!Array.isArray(views)) throw misuse(action, `views ${shown(views)} is not a list`);
     // As text: a generation may pass 32 bits.
     return [String(intArg(action, 'sinceGen', sinceGen)), views.join(',')];
