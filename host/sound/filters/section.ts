@@ -1,0 +1,186 @@
+/**
+ * The two-pole section that most filters here are built from: a state-variable filter whose loop is solved without a
+ * delay. Its state turns and shrinks but can never grow, whatever its coefficients are and however they glide, so it may
+ * be swept by audio at any resonance. What is heard is any mixture of its input, its band and its low output.
+ */
+import { tan } from '../maths';
+import { FAINT, heldFreq, settled } from './filter';
+
+/** Numbers that make up one section, and numbers it remembers per side. */
+export const SECTION = 6;
+export const MEMORY = 2;
+
+/** tan(pi f / rate), the frequency as the sections take it. */
+export function warped(freq: number, rate: number): number {
+  return tan((Math.PI * heldFreq(freq, rate)) / rate);
+}
+
+/** `input`, `band` and `low` say how much of each is heard; `damping` is 1 / Q. */
+export function shapeSection(
+  section: Float64Array,
+  at: number,
+  g: number,
+  damping: number,
+  input: number,
+  band: number,
+  low: number,
+): void {
+  const a1 = 1 / (1 + g * (g + damping));
+  const a2 = g * a1;
+  const a3 = g * a2;
+  section[at] = 2 * a1 - 1;
+  section[at + 1] = 2 * a2;
+  section[at + 2] = 2 * a3;
+  section[at + 3] = input + band * a2 + low * a3;
+  section[at + 4] = band * a1 + low * a2;
+  section[at + 5] = low - band * a2 - low * a3;
+}
+
+/** Renders one section in place with standing coefficients. */
+export function runSection(
+  io: Float32Array,
+  from: number,
+  to: number,
+  section: Float64Array,
+  at: number,
+  memory: Float64Array,
+  m: number,
+): void {
+  const turn = section[at];
+  const cross = section[at + 1];
+  const lift = section[at + 2];
+  const direct = section[at + 3];
+  const band = section[at + 4];
+  const low = section[at + 5];
+  let s1 = memory[m];
+  let s2 = memory[m + 1];
+  for (let i = from; i < to; i++) {
+    const x = io[i];
+    const e = x - s2;
+    io[i] = direct * x + band * s1 + low * s2;
+    s2 = s2 + cross * s1 + lift * e;
+    s1 = turn * s1 + cross * e;
+  }
+  memory[m] = settled(s1);
+  memory[m + 1] = settled(s2);
+}
+
+/** The same while its coefficients glide from `now` to `goal`. */
+export function glideSection(
+  io: Float32Array,
+  from: number,
+  to: number,
+  now: Float64Array,
+  goal: Float64Array,
+  at: number,
+  memory: Float64Array,
+  m: number,
+): void {
+  const step = 1 / (to - from);
+  let turn = now[at];
+  let cross = now[at + 1];
+  let lift = now[at + 2];
+  let direct = now[at + 3];
+  let band = now[at + 4];
+  let low = now[at + 5];
+  const turnStep = (goal[at] - turn) * step;
+  const crossStep = (goal[at + 1] - cross) * step;
+  const liftStep = (goal[at + 2] - lift) * step;
+  const directStep = (goal[at + 3] - direct) * step;
+  const bandStep = (goal[at + 4] - band) * step;
+  const lowStep = (goal[at + 5] - low) * step;
+  let s1 = memory[m];
+  let s2 = memory[m + 1];
+  for (let i = from; i < to; i++) {
+    turn += turnStep;
+    cross += crossStep;
+    lift += liftStep;
+    direct += directStep;
+    band += bandStep;
+    low += lowStep;
+    const x = io[i];
+    const e = x - s2;
+    io[i] = direct * x + band * s1 + low * s2;
+    s2 = s2 + cross * s1 + lift * e;
+    s1 = turn * s1 + cross * e;
+  }
+  memory[m] = settled(s1);
+  memory[m + 1] = settled(s2);
+}
+
+/**
+ * A row of sections one after the other, on one or two sides: the whole of most filters. The owner writes `goal` and
+ * says `retuned`; the next render glides there.
+ */
+export class SectionChain {
+  readonly goal: Float64Array;
+  private readonly now: Float64Array;
+  private readonly memory: Float64Array;
+  private readonly side: number;
+  private joining: number;
+  private moving = false;
+  private fresh = true;
+
+  constructor(readonly sections: number) {
+    this.joining = sections;
+    this.goal = new Float64Array(sections * SECTION);
+    this.now = new Float64Array(sections * SECTION);
+    this.side = sections * MEMORY;
+    this.memory = new Float64Array(2 * this.side);
+  }
+
+  retuned(): void {
+    if (this.fresh) {
+      this.now.set(this.goal);
+      this.fresh = false;
+    } else this.moving = true;
+  }
+
+  /** Only the first `count` sections sound. */
+  render(left: Float32Array, right: Float32Array | null, from: number, to: number, count = this.sections): void {
+    if (to <= from) return;
+    const { now, goal, memory, side } = this;
+    for (let n = 0; n < count; n++) {
+      const at = n * SECTION;
+      const m = n * MEMORY;
+      if (n >= this.joining) {
+        memory[m] = memory[side + m] = 0;
+        memory[m + 1] = left[from];
+        memory[side + m + 1] = right === null ? 0 : right[from];
+      }
+      if (this.moving) {
+        glideSection(left, from, to, now, goal, at, memory, m);
+        if (right !== null) glideSection(right, from, to, now, goal, at, memory, side + m);
+      } else {
+        runSection(left, from, to, now, at, memory, m);
+        if (right !== null) runSection(right, from, to, now, at, memory, side + m);
+      }
+    }
+    this.joining = this.sections;
+    if (this.moving) {
+      now.set(goal);
+      this.moving = false;
+    }
+  }
+
+  clear(): void {
+    this.memory.fill(0);
+    this.joining = this.sections;
+    this.fresh = true;
+    this.moving = false;
+  }
+
+  /** From this section on they join a sound that is already there, and start as if they had heard it all along. */
+  join(section: number): void {
+    this.joining = section;
+  }
+
+  widen(): void {
+    this.memory.copyWithin(this.side, 0, this.side);
+  }
+
+  isIdle(): boolean {
+    for (let i = 0; i < this.memory.length; i++) if (Math.abs(this.memory[i]) > FAINT) return false;
+    return true;
+  }
+}

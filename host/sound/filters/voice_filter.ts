@@ -1,0 +1,256 @@
+/**
+ * One of a voice's two filters. It keeps the unit of the mode it plays, blends it with the dry signal, and fades from the
+ * old unit to the new one when the mode changes under a sounding note.
+ */
+import { FILTER_TYPE_IDS } from '../../../vocabulary/index';
+import { Allpass } from './allpass';
+import { Comb } from './comb';
+import { type FilterUnit, KNOB, KNOB_COUNT, STRETCH } from './filter';
+import { Formant } from './formant';
+import { Ladder } from './ladder';
+import { Modal } from './modal';
+import { StateVariable } from './state_variable';
+
+const FADE_SECONDS = 0.005;
+
+/** Shared by all voices: the input, while a unit works in place. */
+const dryLeft = new Float32Array(STRETCH);
+const dryRight = new Float32Array(STRETCH);
+const oldLeft = new Float32Array(STRETCH);
+const oldRight = new Float32Array(STRETCH);
+
+/** One number for each kind of unit. */
+const FAMILIES = 7;
+const PLAIN = 0;
+function familyOf(mode: number): number {
+  switch (mode) {
+    case FILTER_TYPE_IDS.allpass:
+      return 1;
+    case FILTER_TYPE_IDS.ladderlp:
+    case FILTER_TYPE_IDS.ladderhp:
+    case FILTER_TYPE_IDS.ladderbp:
+      return 2;
+    case FILTER_TYPE_IDS.comb:
+      return 3;
+    case FILTER_TYPE_IDS.formant:
+      return 4;
+    case FILTER_TYPE_IDS.modal:
+      return 5;
+    case FILTER_TYPE_IDS.disable:
+      return 6;
+    default:
+      return PLAIN;
+  }
+}
+
+function makeUnit(family: number, rate: number): FilterUnit | null {
+  switch (family) {
+    case 1:
+      return new Allpass(rate);
+    case 2:
+      return new Ladder(rate);
+    case 3:
+      return new Comb(rate);
+    case 4:
+      return new Formant(rate);
+    case 5:
+      return new Modal(rate);
+    case 6:
+      return null;
+    default:
+      return new StateVariable(rate);
+  }
+}
+
+export class VoiceFilter {
+  private readonly knobs = new Float64Array(KNOB_COUNT);
+  /** Units at hand, by family. The sounding ones are taken out. */
+  private readonly shelf: (FilterUnit | null)[] = new Array(FAMILIES).fill(null);
+  private readonly fadeFrames: number;
+  private mode: number = FILTER_TYPE_IDS.disable;
+  private unit: FilterUnit | null = null;
+  private oldMode: number = FILTER_TYPE_IDS.disable;
+  private oldUnit: FilterUnit | null = null;
+  private fade = 0;
+  private mix = 1;
+  private fresh = true;
+  private tuned = false;
+  private wide = false;
+
+  constructor(private readonly rate: number) {
+    this.fadeFrames = Math.max(1, Math.floor(FADE_SECONDS * rate));
+    this.knobs[KNOB.freq] = 20000;
+    this.knobs[KNOB.q] = 1;
+    this.knobs[KNOB.disp] = 1;
+    this.knobs[KNOB.mix] = 1;
+  }
+
+  /** Makes the unit of a mode ahead of time, so that nothing is allocated when a note starts on it. */
+  prepare(mode: number): void {
+    const family = familyOf(mode);
+    if (this.shelf[family] !== null || (this.unit !== null && familyOf(this.mode) === family)) return;
+    this.shelf[family] = makeUnit(family, this.rate);
+  }
+
+  setMode(mode: number): void {
+    if (mode === this.mode) return;
+    if (this.fade > 0) this.endFade();
+    const family = familyOf(mode);
+    if (this.fresh) this.shelve(this.mode, this.unit);
+    else {
+      this.oldMode = this.mode;
+      this.oldUnit = this.unit;
+      this.fade = this.fadeFrames;
+    }
+    this.mode = mode;
+    this.unit = this.shelf[family] ?? makeUnit(family, this.rate);
+    this.shelf[family] = null;
+    this.tuned = false;
+    if (this.unit !== null) this.unit.clear();
+  }
+
+  private shelve(mode: number, unit: FilterUnit | null): void {
+    if (unit !== null) this.shelf[familyOf(mode)] = unit;
+  }
+
+  private endFade(): void {
+    this.shelve(this.oldMode, this.oldUnit);
+    this.oldUnit = null;
+    this.fade = 0;
+  }
+
+  /** Once per modulation step. The frames rendered next glide to these values. */
+  set(
+    freq: number,
+    q: number,
+    gain: number,
+    drive: number,
+    comp: number,
+    fb: number,
+    damp: number,
+    disp: number,
+    fbHp: number,
+    mix: number,
+  ): void {
+    const { knobs } = this;
+    const heldFreq = Math.max(20, freq);
+    const heldQ = Math.max(0.1, q);
+    knobs[KNOB.mix] = mix;
+    if (
+      this.tuned &&
+      knobs[KNOB.freq] === heldFreq &&
+      knobs[KNOB.q] === heldQ &&
+      knobs[KNOB.gain] === gain &&
+      knobs[KNOB.drive] === drive &&
+      knobs[KNOB.comp] === comp &&
+      knobs[KNOB.fb] === fb &&
+      knobs[KNOB.damp] === damp &&
+      knobs[KNOB.disp] === disp &&
+      knobs[KNOB.fbHp] === fbHp
+    )
+      return;
+    knobs[KNOB.freq] = heldFreq;
+    knobs[KNOB.q] = heldQ;
+    knobs[KNOB.gain] = gain;
+    knobs[KNOB.drive] = drive;
+    knobs[KNOB.comp] = comp;
+    knobs[KNOB.fb] = fb;
+    knobs[KNOB.damp] = damp;
+    knobs[KNOB.disp] = disp;
+    knobs[KNOB.fbHp] = fbHp;
+    this.tuned = true;
+    if (this.unit !== null) this.unit.tune(this.mode, knobs);
+  }
+
+  /** In place. `right` is null for as long as the voice is mono. */
+  render(left: Float32Array, right: Float32Array | null, from: number, to: number): void {
+    if (this.unit === null && this.fade === 0) {
+      this.mix = this.knobs[KNOB.mix];
+      this.fresh = false;
+      return;
+    }
+    if (!this.tuned && this.unit !== null) {
+      this.unit.tune(this.mode, this.knobs);
+      this.tuned = true;
+    }
+    if (this.fresh) {
+      this.mix = this.knobs[KNOB.mix];
+      this.fresh = false;
+      this.wide = right !== null;
+    } else if (right !== null && !this.wide) {
+      this.wide = true;
+      if (this.unit !== null) this.unit.widen();
+      if (this.oldUnit !== null) this.oldUnit.widen();
+    }
+    for (let at = from; at < to; at += STRETCH) {
+      const end = Math.min(to, at + STRETCH);
+      if (this.fade > 0) this.renderFading(left, right, at, end);
+      else this.renderMixed(this.unit, left, right, at, end);
+    }
+  }
+
+  private renderMixed(
+    unit: FilterUnit | null,
+    left: Float32Array,
+    right: Float32Array | null,
+    from: number,
+    to: number,
+  ): void {
+    const goal = this.knobs[KNOB.mix];
+    const { mix } = this;
+    this.mix = goal;
+    if (unit === null || (mix === 0 && goal === 0)) return;
+    if (mix === 1 && goal === 1) {
+      unit.render(left, right, from, to);
+      return;
+    }
+    const frames = to - from;
+    const step = (goal - mix) / frames;
+    for (let i = 0; i < frames; i++) dryLeft[i] = left[from + i];
+    if (right !== null) for (let i = 0; i < frames; i++) dryRight[i] = right[from + i];
+    unit.render(left, right, from, to);
+    blend(left, dryLeft, from, frames, mix, step);
+    if (right !== null) blend(right, dryRight, from, frames, mix, step);
+  }
+
+  /** Both units run on the same input while one gives way to the other. */
+  private renderFading(left: Float32Array, right: Float32Array | null, from: number, to: number): void {
+    const frames = to - from;
+    const { mix } = this;
+    for (let i = 0; i < frames; i++) oldLeft[i] = left[from + i];
+    if (right !== null) for (let i = 0; i < frames; i++) oldRight[i] = right[from + i];
+    this.renderMixed(this.oldUnit, oldLeft, right === null ? null : oldRight, 0, frames);
+    this.mix = mix;
+    this.renderMixed(this.unit, left, right, from, to);
+    const share = 1 - this.fade / this.fadeFrames;
+    const step = 1 / this.fadeFrames;
+    blend(left, oldLeft, from, frames, share, step);
+    if (right !== null) blend(right, oldRight, from, frames, share, step);
+    this.fade = Math.max(0, this.fade - frames);
+    if (this.fade === 0) this.endFade();
+  }
+
+  /** Forgets the last note. The next one starts on its own values. */
+  clear(): void {
+    if (this.fade > 0) this.endFade();
+    if (this.unit !== null) this.unit.clear();
+    this.fresh = true;
+    this.tuned = false;
+    this.wide = false;
+  }
+
+  isIdle(): boolean {
+    return this.fade === 0 && (this.unit === null || this.unit.isIdle());
+  }
+}
+
+/** `io` becomes the share `mix` of itself and the rest of `other`, the share moving by `step` a frame, up to 1. */
+function blend(io: Float32Array, other: Float32Array, from: number, frames: number, mix: number, step: number): void {
+  let share = mix;
+  for (let i = 0; i < frames; i++) {
+    share += step;
+    if (share > 1) share = 1;
+    const dry = other[i];
+    io[from + i] = dry + share * (io[from + i] - dry);
+  }
+}
