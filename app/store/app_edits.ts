@@ -1,0 +1,226 @@
+// Every change of the project leaves the view here, as one edit. The view learns what became of it from the answer and
+// from the pull that follows; meanwhile a ticket may show what the edit will have set.
+
+import {
+  type CcMapEntry,
+  type CurvePoint,
+  type Lane,
+  type LaneId,
+  type LoosePoint,
+  lanePointsAsStored,
+  type PatternId,
+  type TrackId,
+} from '../../vocabulary';
+import { installMixin, type PelmatraApp } from '../shell/app';
+import { overlayItem, type Ticket } from './overlay';
+import type { StoreEngine } from './views';
+
+export type EditFields = Readonly<Record<string, unknown>>;
+export type LaneField = 'target' | 'stepCount' | 'lengthBeats' | 'snapToSteps';
+
+/** The hooks that frame a drag, for a knob or a slider. */
+export interface DragBracket {
+  onBeforeChange(): void;
+  onRelease(): void;
+}
+
+/** What `addLane` sends: the store mints the id, and refuses a member that a lane does not have. */
+export interface NewLane extends Partial<Pick<Lane, 'target' | 'stepCount' | 'lengthBeats'>> {
+  readonly snapToSteps: boolean;
+  readonly points: readonly CurvePoint[];
+}
+
+export class AppEdits {
+  _canEmit(this: PelmatraApp): boolean {
+    const engine: StoreEngine | null = this.engine;
+    return Boolean(engine?.applyEdit);
+  }
+
+  /** From here on the ticket belongs to the edit: its answer closes it. */
+  _emitEdit(this: PelmatraApp, op: string, fields?: EditFields | null, ticket?: Ticket | null): void {
+    if (this._canEmit()) this._maybeCheckpoint();
+    this._emitEditNoCheckpoint(op, fields, ticket);
+  }
+
+  /** Joins whatever undo entry is open. For the view that follows the playing pattern, which is nobody's gesture. */
+  _emitEditNoCheckpoint(this: PelmatraApp, op: string, fields?: EditFields | null, ticket?: Ticket | null): void {
+    if (!this._canEmit()) {
+      this._overlayDrop(ticket, true);
+      return;
+    }
+    const engine: StoreEngine = this.engine;
+    engine.applyEdit?.(JSON.stringify({ op, ...fields }), (gen) => {
+      if (gen > 0) this._scheduleSave();
+      if (ticket) this._editAnswered(ticket, gen);
+    });
+  }
+
+  /** False when the track is gone and nothing was sent; so with the others. */
+  _emitTrackEdit(
+    this: PelmatraApp,
+    op: string,
+    track: TrackId | null,
+    fields?: EditFields | null,
+    ticket?: Ticket | null,
+  ): boolean {
+    if (!this._trackHome(track)) return this._emitMissed(op, 'track', track, ticket);
+    this._emitEdit(op, { pad: track, ...fields }, ticket);
+    return true;
+  }
+
+  _emitPatternEdit(
+    this: PelmatraApp,
+    op: string,
+    pattern: PatternId | null,
+    fields?: EditFields | null,
+    ticket?: Ticket | null,
+  ): boolean {
+    if (this.resolveId('pat', pattern) === null) return this._emitMissed(op, 'pattern', pattern, ticket);
+    this._emitEdit(op, { slot: pattern, ...fields }, ticket);
+    return true;
+  }
+
+  /** An edit of a track's part in a pattern, whose kit must hold the track. */
+  _emitSlotTrackEdit(
+    this: PelmatraApp,
+    op: string,
+    pattern: PatternId | null,
+    track: TrackId | null,
+    fields?: EditFields | null,
+    ticket?: Ticket | null,
+  ): boolean {
+    const place = this.resolveId('pat', pattern);
+    if (place === null) return this._emitMissed(op, 'pattern', pattern, ticket);
+    const home = this._trackHome(track);
+    const { kitId } = this._snapMeta().slots[place];
+    if (!home || (kitId && home.kit.id !== kitId)) return this._emitMissed(op, 'track', track, ticket);
+    this._emitEdit(op, { slot: pattern, pad: track, ...fields }, ticket);
+    return true;
+  }
+
+  /** The item went while its handler was still on the screen. The store would refuse the edit anyway. */
+  _emitMissed(
+    this: PelmatraApp,
+    op: string,
+    kind: string,
+    id: string | null | undefined,
+    ticket?: Ticket | null,
+  ): false {
+    console.warn(`[ids] ${op}: no ${kind} ${id ?? null}`);
+    this._overlayDrop(ticket, true);
+    return false;
+  }
+
+  /** Asks for one undo entry for the present gesture. Its first edit takes it, so a gesture without edits has none. */
+  _checkpoint(this: PelmatraApp): void {
+    this._pendingCheckpoint = true;
+  }
+
+  _pushUndo(this: PelmatraApp): void {
+    this._checkpoint();
+  }
+
+  _maybeCheckpoint(this: PelmatraApp): void {
+    if (!this._pendingCheckpoint) return;
+    this._pendingCheckpoint = false;
+    const engine: StoreEngine | null = this.engine;
+    engine?.checkpoint?.();
+  }
+
+  /** One drag, one undo entry, and its edits held back until it pauses or ends. */
+  _knobUndo(this: PelmatraApp): DragBracket {
+    return {
+      onBeforeChange: () => {
+        this._knobDragging = true;
+        this._checkpoint();
+      },
+      onRelease: () => {
+        this._flushPendingKitParam();
+        this._knobDragging = false;
+      },
+    };
+  }
+
+  _emitPadNoteChannel(this: PelmatraApp, track: TrackId, channel: number): void {
+    this._emitTrackEdit('setPadNoteChannel', track, { channel });
+  }
+
+  _emitPadNoteRange(this: PelmatraApp, track: TrackId, start: number, end: number): void {
+    this._emitTrackEdit('setPadNoteRange', track, { start, end });
+  }
+
+  /** One mapping of a track, null to remove it. */
+  _emitPadCcMapEntry(this: PelmatraApp, track: TrackId, key: string, entry: CcMapEntry | null): void {
+    if (entry === null) this._emitTrackEdit('removePadCcMapEntry', track, { key });
+    else this._emitTrackEdit('setPadCcMapEntry', track, { key, entry });
+  }
+
+  _serializeLane(lane: Omit<Partial<Lane>, 'points'> & { readonly points?: readonly LoosePoint[] }): NewLane {
+    return {
+      target: lane.target,
+      stepCount: lane.stepCount,
+      lengthBeats: lane.lengthBeats,
+      snapToSteps: lane.snapToSteps !== false,
+      points: (lane.points ?? []).map(({ t, v, b }) => ({ t, v, b: (b as number) || 0 })),
+    };
+  }
+
+  _lanePreview(
+    this: PelmatraApp,
+    pattern: PatternId | null,
+    track: TrackId | null,
+    laneId: LaneId,
+    part: LaneField | 'points',
+    value: unknown,
+  ): Ticket | null {
+    if (!track || !this._trackHome(track)) return null;
+    return this._editPreview(this._patternView('automation', pattern), [[[track, overlayItem(laneId), part], value]]);
+  }
+
+  /** Shows the points as the store will keep them, so that nothing moves when its answer lands. */
+  _lanePointsPreview(
+    this: PelmatraApp,
+    pattern: PatternId | null,
+    track: TrackId | null,
+    laneId: LaneId,
+    points: readonly LoosePoint[],
+  ): Ticket | null {
+    return this._lanePreview(pattern, track, laneId, 'points', lanePointsAsStored(points));
+  }
+
+  /** One field alone: a take recorded into the lane meanwhile survives a change of its length. */
+  _setLaneField(
+    this: PelmatraApp,
+    track: TrackId,
+    laneId: LaneId,
+    field: LaneField,
+    value: string | number | boolean,
+    pattern: PatternId | null = this._viewPattern,
+  ): void {
+    const ticket = this._lanePreview(pattern, track, laneId, field, value);
+    this._emitSlotTrackEdit('setLaneField', pattern, track, { lane: laneId, field, value }, ticket);
+  }
+
+  /**
+   * The whole curve. A sender that waited hands in the preview it has shown, null for none, and in `held` the ids it
+   * read when the edit began: they are not looked up again, and the store refuses what is gone.
+   */
+  _setLanePoints(
+    this: PelmatraApp,
+    track: TrackId,
+    laneId: LaneId,
+    points: readonly LoosePoint[],
+    pattern?: PatternId | null,
+    ticket?: Ticket | null,
+    held?: { readonly pattern: PatternId; readonly track: TrackId } | null,
+  ): void {
+    const stored = lanePointsAsStored(points);
+    const shown = pattern ?? this._viewPattern;
+    const preview = ticket === undefined ? this._lanePointsPreview(shown, track, laneId, stored) : ticket;
+    const fields = { lane: laneId, points: stored };
+    if (held) this._emitEdit('setLanePoints', { slot: held.pattern, pad: held.track, ...fields }, preview);
+    else this._emitSlotTrackEdit('setLanePoints', shown, track, fields, preview);
+  }
+}
+
+installMixin(AppEdits);

@@ -1,0 +1,98 @@
+import type { KitId, PatternId, TrackId } from '../../vocabulary';
+import type { Slot } from './compose';
+import type { Ticket } from './overlay';
+import type { StepSignature } from './signature';
+import type { PatternViewName, ShownKit, Snapshot } from './views';
+
+export interface PendingKitEdit {
+  readonly op: 'setKitParam' | 'setKitFxParam';
+  readonly args: { readonly pad?: TrackId; readonly kitId?: KitId; readonly name: string; readonly value: unknown };
+  readonly ticket: Ticket | null;
+}
+
+export interface PendingCcValue {
+  readonly kind: string;
+  readonly ccNum: number;
+  readonly value: number;
+}
+
+export type Timer = ReturnType<typeof setTimeout>;
+
+export interface StoreFields {
+  _snapCache: Map<string, Snapshot>;
+  _snapGen: number;
+  _snapPulls: number;
+  _snapViews: Set<string>;
+  _viewsSinceReconcile: Set<string>;
+  _overlay: Ticket[];
+  _overlayShown: Map<string, { readonly base: unknown; readonly raw: unknown; readonly shown: unknown }>;
+  _refusedViews: Set<string>;
+
+  _kitsArr: readonly ShownKit[] | null;
+  _songPatternsArr: readonly Slot[] | null;
+  _composedSlots: Map<string, Slot>;
+  _trackPage: Map<string, number>;
+
+  _stepSigs: Map<string, StepSignature>;
+  _paintedStepView: string | null;
+  _paintedStepSig: StepSignature | null;
+  _paintedGridMeta: string | null;
+
+  _viewPattern: PatternId | null;
+  _slotViewPattern: PatternId | null;
+  _slotViewNames: readonly [PatternViewName<'steps'> | null, PatternViewName<'automation'> | null] | null;
+  _selTrack: TrackId | null;
+  _selTrackAt: number;
+  _selectedStepVal: number;
+
+  _storeListenerRegistered: boolean;
+  _reconcilePending: boolean;
+  _lastReconciledGen: number | null;
+  _reconcileOnce: (() => void)[];
+
+  _pendingCheckpoint: boolean;
+  _knobDragging: boolean;
+  _pendingKitParam: PendingKitEdit | null;
+  _kitParamFlushTimer: Timer | null;
+  _pendingCcControls: Map<TrackId, Map<string, PendingCcValue>> | null;
+  _ccControlsFlushTimer: Timer | null;
+  _queuedDrafts: Set<() => boolean>;
+}
+
+export function storeFields(): StoreFields {
+  return {
+    _snapCache: new Map(),
+    _snapGen: -1,
+    _snapPulls: 0,
+    _snapViews: new Set(),
+    _viewsSinceReconcile: new Set(),
+    _overlay: [],
+    _overlayShown: new Map(),
+    _refusedViews: new Set(),
+    _kitsArr: null,
+    _songPatternsArr: null,
+    _composedSlots: new Map(),
+    _trackPage: new Map(),
+    _stepSigs: new Map(),
+    _paintedStepView: null,
+    _paintedStepSig: null,
+    _paintedGridMeta: null,
+    _viewPattern: null,
+    _slotViewPattern: null,
+    _slotViewNames: null,
+    _selTrack: null,
+    _selTrackAt: -1,
+    _selectedStepVal: -1,
+    _storeListenerRegistered: false,
+    _reconcilePending: false,
+    _lastReconciledGen: null,
+    _reconcileOnce: [],
+    _pendingCheckpoint: false,
+    _knobDragging: false,
+    _pendingKitParam: null,
+    _kitParamFlushTimer: null,
+    _pendingCcControls: null,
+    _ccControlsFlushTimer: null,
+    _queuedDrafts: new Set(),
+  };
+}
