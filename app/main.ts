@@ -1,7 +1,38 @@
-/** The view's entry: the view object first, then its concerns, in the order they may rely on each other. */
-import './shell/app';
+/**
+ * The view's entry: the engine and the controls first, then the view object and its concerns. The app starts once the
+ * document stands.
+ */
+import './engine/audio_engine_plugin';
+import './engine/file_store_plugin';
+import './engine/background_audio_plugin';
+import './engine/screen_orientation_plugin';
+import './engine/audio_native';
+import './ui/select_button';
+import { PelmatraApp } from './shell/app';
 import './store/app_store';
+import './store/app_overlay';
+import './store/app_composed';
+import './store/app_model';
+import './store/app_midi_model';
+import './store/app_held_ids';
+import './store/app_edits';
+import './store/app_queued_edits';
+import './store/app_reconcile';
+import './store/app_undo';
+import './store/app_composed';
+import './store/app_held_ids';
+import './store/app_model';
+import './store/app_midi_model';
+import './store/app_edits';
+import './store/app_queued_edits';
+import './store/app_reconcile';
+import './store/app_undo';
+import './store/app_overlay';
 import './shell/app_shell';
+import './shell/app_views';
+import './shell/app_dialogs';
+import './shell/app_page';
+import './shell/later';
 import './lifecycle/app_audio';
 import './lifecycle/app_persistence';
 import './grid/app_grid';
@@ -13,3 +44,14 @@ import './voice/app_voice_views';
 import './arrangement/app_arrangement';
 import './modulation/app_modulation';
 import './midi/app_midi';
+import './shell/soon';
+
+declare global {
+  var app: PelmatraApp | undefined;
+}
+
+const start = () => {
+  globalThis.app = new PelmatraApp();
+};
+if (document.readyState === 'complete') start();
+else addEventListener('load', start);

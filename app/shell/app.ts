@@ -3,25 +3,139 @@
  * this file knows them as types only, and `app/main.ts` loads it first, then them, in order.
  */
 
+import type { TrackId } from '../../vocabulary';
 import type { AppArrangement } from '../arrangement/app_arrangement';
+import type { NativeAudioEngine } from '../engine/audio_native';
+import { platform } from '../engine/platform';
 import type { AppGrid } from '../grid/app_grid';
 import type { AppKeyboard } from '../grid/app_keyboard';
+import type { RibbonKeyboard } from '../grid/ribbon_keyboard';
 import type { AppAudio } from '../lifecycle/app_audio';
 import type { AppPersistence } from '../lifecycle/app_persistence';
 import type { AppMidi } from '../midi/app_midi';
 import type { AppModulation } from '../modulation/app_modulation';
 import type { AppSidebar } from '../sidebar/app_sidebar';
+import type { AppComposed } from '../store/app_composed';
+import type { AppEdits } from '../store/app_edits';
+import type { AppHeldIds } from '../store/app_held_ids';
+import type { AppMidiModel } from '../store/app_midi_model';
+import type { AppModel } from '../store/app_model';
+import type { AppOverlay } from '../store/app_overlay';
+import type { AppQueuedEdits } from '../store/app_queued_edits';
+import type { AppReconcile } from '../store/app_reconcile';
 import type { AppStore } from '../store/app_store';
+import type { AppUndo } from '../store/app_undo';
+import { type StoreFields, storeFields } from '../store/fields';
 import type { AppTransport } from '../transport/app_transport';
 import type { AppVoiceForm } from '../voice/app_voice_form';
 import type { AppVoiceViews } from '../voice/app_voice_views';
+import type { AppDialogs } from './app_dialogs';
+import type { AppPage } from './app_page';
 import type { AppShell } from './app_shell';
+import type { AppViews } from './app_views';
+import { type viewFields as Fields, viewFields } from './fields';
+import { FILE_EXT, FILE_FOLDER_KINDS, FILE_MIME, FILE_NOUN, FILE_PRESETS, voiceNameFromFile } from './file_kinds';
+import { HeldKeyMap } from './held_keys';
+import type { AppLater } from './later';
+import { incidentSentence, incidentWhen, pinWhen, reportContainsLine } from './wording';
 
-export class PelmatraApp {}
+export class PelmatraApp {
+  static readonly FILE_EXT = FILE_EXT;
+  static readonly FILE_MIME = FILE_MIME;
+  static readonly FILE_NOUN = FILE_NOUN;
+  static readonly FILE_PRESETS = FILE_PRESETS;
+  static readonly FILE_FOLDER_KINDS = FILE_FOLDER_KINDS;
+  /** A span, not a number of samples: a count over it stays true at any rate of statistics. */
+  static readonly XRUN_WINDOW_MS = 10_000;
+
+  static readonly _voiceNameFromFile = voiceNameFromFile;
+  static readonly _incidentWhen = incidentWhen;
+  static readonly _incidentSentence = incidentSentence;
+  static readonly _reportContainsLine = reportContainsLine;
+  static readonly _pinWhen = pinWhen;
+  static _reload(): void {
+    location.reload();
+  }
+
+  declare readonly engine: NativeAudioEngine;
+  /** Fingers on the ribbon. */
+  declare readonly _kbHeld: HeldKeyMap;
+  /** One for the page's life; every redraw only mounts it again. */
+  declare readonly _ribbon: RibbonKeyboard;
+
+  /** The start of the app. What it starts answers only after it has returned, so every answer finds the whole view. */
+  constructor() {
+    const Engine = globalThis.AudioEngine;
+    if (!Engine) throw new Error('Pelmatra requires its native audio engine: browser audio support was removed.');
+    this.engine = new Engine();
+    // Every field stands before the first step that may read it.
+    Object.assign(this, viewFields(), storeFields());
+    this.engine.onPadParam = (track, name, value) => this._syncParamToKit(track as TrackId, name, value);
+    this.engine.hasTrack = (track) => this._trackHome(track as TrackId) !== null;
+    this.engine.onSamplePreview = (state) => this._onSamplePreview(state);
+    this._installErrorCapture();
+
+    this._registerStoreChangeListener();
+    this._registerRemoteTransportListener();
+
+    const upright = matchMedia('(orientation: portrait)');
+    this.portraitMode = upright.matches;
+    document.body.classList.toggle('portrait-mode', this.portraitMode);
+
+    // The ribbon keeps its fingers in the map, and the first pull refreshes the ribbon.
+    this._kbHeld = new HeldKeyMap(() => this._syncKbHeldClass());
+    this._ribbon = this._makeRibbon();
+    this._initSnapshotCache();
+    this._initSnapshotViews();
+
+    this._loadState();
+    const kits = this._loadedProject?.kits;
+    if (Array.isArray(kits) && kits.length > 0) this._bootSeedWhenReady(0);
+    this.render();
+    this._maybeShowBootDialogs();
+    this._bindTransport();
+    this._initMidi();
+    this._bootAudioWhenReady();
+    this._wireBackButton();
+    platform()?.onReady(() => this._applyOrientation());
+    platform()?.onReady(() => this._applyBackgroundMode());
+
+    upright.addEventListener('change', ({ matches }) => this._setPortraitMode(matches));
+    this._wirePageLife();
+    this._requestWakeLock();
+    this._startCpuMonitor();
+    this._startMasterVuLoop();
+    this._startXrunTelemetry();
+    this._startDryStartWatch();
+  }
+}
 
 export interface PelmatraApp
-  extends AppStore,
+  extends ReturnType<typeof Fields>,
+    StoreFields,
+    AppStore,
+    AppComposed,
+    AppEdits,
+    AppHeldIds,
+    AppMidiModel,
+    AppModel,
+    AppOverlay,
+    AppQueuedEdits,
+    AppReconcile,
+    AppUndo,
+    AppComposed,
+    AppHeldIds,
+    AppModel,
+    AppMidiModel,
+    AppEdits,
+    AppQueuedEdits,
+    AppReconcile,
+    AppUndo,
     AppShell,
+    AppViews,
+    AppDialogs,
+    AppPage,
+    AppLater,
     AppAudio,
     AppPersistence,
     AppGrid,
@@ -33,6 +147,9 @@ export interface PelmatraApp
     AppArrangement,
     AppModulation,
     AppMidi {}
+
+/** The view from inside an accessor, which cannot declare its `this`. */
+export const asView = (concern: object): PelmatraApp => concern as PelmatraApp;
 
 /** Copies a concern's members onto the view object, getters as getters. A name taken twice is a programming fault. */
 export function installMixin(concern: { readonly prototype: object; readonly name: string }): void {

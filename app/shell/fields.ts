@@ -1,0 +1,312 @@
+// The fields that the view object starts with, by concern. Here alone are their starting values, those of the device
+// preferences included. A concern refines the types of its own fields here.
+
+import {
+  type LaneId,
+  LFO_QUALITY_DEFAULT,
+  MAX_PADS,
+  type PatternId,
+  type PlayheadTrail,
+  type TrackId,
+} from '../../vocabulary';
+import type {
+  AudioOutputs,
+  Incident,
+  MidiDevice,
+  MidiRig,
+  OscPictures,
+  SamplePreviewState,
+  VoicePicture,
+} from '../engine/audio_engine_plugin';
+import type { NativeAudioEngine } from '../engine/audio_native';
+import { PAD_COUNT } from '../store/compose';
+import type { Timer } from '../store/fields';
+import type { Knob } from '../ui/knob';
+
+/** A mounted drawing, and how it is painted again. */
+export interface Redraw {
+  readonly svg: SVGSVGElement;
+  readonly redraw: () => void;
+}
+
+export type ViewName = 'sequencer' | 'song' | 'settings' | 'help';
+export type OrientationMode = 'landscape' | 'portrait' | 'auto';
+export type SidebarMode = 'pattern' | 'pad' | 'step' | 'project';
+
+/** Must name the mode the platform starts the app in. */
+export const DEFAULT_ORIENTATION: OrientationMode = 'auto';
+
+/** What this device remembers, whichever project is loaded. */
+export class PreferenceFields {
+  audioPerfMode: 'none' | 'lowLatency' | 'powerSaving' = 'lowLatency';
+  audioSharing: 'shared' | 'exclusive' = 'shared';
+  /** In bursts of the device; 0 adapts. */
+  audioBufMult = 0;
+  /** Hz; 0 leaves it to the device. */
+  audioSrHint = 0;
+  /** The output the user picked, by an identity that survives reconnecting; empty for the system's default. */
+  audioDeviceKey = '';
+  /** Milliseconds of MIDI latency compensation last used on each output route. */
+  _midiCompByRoute: Readonly<Record<string, number>> = {};
+  lfoQuality: number = LFO_QUALITY_DEFAULT;
+  backgroundBehaviour: 'off' | 'keep' = 'off';
+  keepDeviceAwake = true;
+  followPlaying = true;
+  silentStepEntry = false;
+  orientationMode = DEFAULT_ORIENTATION;
+  /** Pixels, beside what the system insets by itself. */
+  shortEdgeMargin = 0;
+  kbSize: 'small' | 'large' = 'small';
+  kbHideOffScale = false;
+  kbFullWidth = true;
+  signKey = false;
+  hideQuickStart = false;
+  hideGestureHint = false;
+  _autoRecordMode: 'replace' | 'overdub' = 'replace';
+  recordQuantize = false;
+  recordPlayThrough = true;
+  kbHold = false;
+  kbAccent = true;
+  kbLowVelocity = 0.4;
+  kbAccentVelocity = 0.8;
+  recordMetronome = false;
+  recordLeadingClicks = false;
+  metronomeLevel = 0.5;
+  metronomeAccent = true;
+  fileFolders: Readonly<Record<string, { location: string; folder: string; scroll?: number }>> = {};
+  /** Randomize remembers what was last rolled, by machine type. */
+  randomizeSteps: Readonly<Record<string, object>> = {};
+  randomizeVary: Readonly<Record<string, object>> = {};
+  randomizeNew: Readonly<Record<string, object>> = {};
+  randomizeSoundMode: Readonly<Record<string, 'vary' | 'new'>> = {};
+  bleRemembered: readonly string[] = [];
+  bleAuto = true;
+  midiRig: MidiRig | null = null;
+}
+
+export class SamplePreviewFields {
+  samplePreview: SamplePreviewState | null = null;
+  _samplePreviewWatchers = new Set<(state: SamplePreviewState | null) => void>();
+  _samplePreviewAsked = 0;
+  /** Keeps the starts and their file hand-overs in order. */
+  _samplePreviewOpens: Promise<unknown> = Promise.resolve();
+  /** By track id, a colon and the oscillator's number. */
+  _samplePreviewAnswers = new Map<string, unknown>();
+}
+
+export class HealthFields {
+  /** The crash of an earlier run that nobody has reported or dismissed yet. */
+  _pendingIncident: Incident | null = null;
+  /** Moments, and how many underruns there had been by then. */
+  _xrunWindow: [at: number, xruns: number][] = [];
+  _dryStats: Readonly<Record<string, unknown>> | null = null;
+  _dryDismissedTotal = 0;
+  _dryWarnedTotal = 0;
+  /** What the Settings screen listens to while it is up. */
+  _audioStatsSub: Parameters<NativeAudioEngine['removeStatsListener']>[0] | null = null;
+  _audioRestartSub: Parameters<NativeAudioEngine['removeDeviceChangeListener']>[0] | null = null;
+  _audioOutputs: AudioOutputs | null = null;
+  _deviceChangeWired = false;
+  _platformAsked = false;
+  _wakeLock: WakeLockSentinel | null = null;
+  /** "web" in a browser, "" on a phone, null until the engine said which. */
+  _platform: string | null = null;
+}
+
+export class TransportFields {
+  /** The playhead's step, -1 when stopped. */
+  currentStep = -1;
+  playing = false;
+  _patternRepeatCount = 0;
+  _enginePlayheadActive = false;
+  _enginePlayheadPending = false;
+  _enginePlayheadPendingAt = 0;
+  _enginePlayheadGen = 0;
+  _enginePlayVerifying = false;
+  _engineSawPlaying = false;
+  _enginePlayDeadline: number | null = null;
+  _chainRepeatCount = 0;
+  /** Where a MIDI master sent the song while it played, until the next cycle begins. */
+  _pendingLocateBeats: number | null = null;
+  /** The transport as the last adopted frame showed it. */
+  _transport: PlayheadTrail | null = null;
+  _transportPull = 0;
+  _extBeatTimer: Timer | null = null;
+  _extClock: { bpm: number; locked: boolean } | null = null;
+  recording = false;
+  _recDrainPending = false;
+  songPlayMode = false;
+  _songEntryRepeat = 0;
+  _playingPattern: PatternId | null = null;
+  _remoteTransportRegistered = false;
+  /** What the song position readout last showed; null while it is hidden. */
+  _songPosStep: number | null = null;
+  _songPosTenth: number | null = null;
+  _songPlaying = false;
+}
+
+export class GridFields {
+  readonly MAX_PADS = MAX_PADS;
+  /** The starting capacity of the caches kept by track position, which grow on demand. */
+  readonly PAD_COUNT = PAD_COUNT;
+  /** By track position: the cells the playhead lit last, and the step it stands on. */
+  _lastHighlightedStepEls: (Element[] | null)[] = Array(PAD_COUNT).fill(null);
+  _padHighlightStep: number[] = Array(PAD_COUNT).fill(-1);
+  _highlightStepPainted: (number | null)[] = [];
+  /** By track position: the cells drawn for each entry, by its first step. */
+  _stepElByPad: (Map<number, Element[]> | null)[] = [];
+  _seqScrollTop = 0;
+  _seqScrollLeft = 0;
+  _lastPadClickTrack: TrackId | null = null;
+  _lastPadClickTime = 0;
+  _lastStepClickTrack: TrackId | null = null;
+  _lastStepClickStep = -1;
+  _lastStepClickTime = 0;
+  _padHoldFired = false;
+  _stepsAreaRenderPending = false;
+  /** Notes that Hold keeps sounding. No finger is on them, so they are not held keys. */
+  _kbLatched = new Map<number, { track: TrackId }>();
+  /** What the engine was last told; null before the first time, so that even a default is sent once. */
+  _lastKbHoldPushed: boolean | null = null;
+  _lastNoteVelocityPushed: number | null = null;
+}
+
+export class SidebarFields {
+  sidebarMode: SidebarMode = 'pattern';
+  /** One-shot: the first project to land opens its first track. */
+  _bootSidebarPending = true;
+  _patternSidebarTab: 'pattern' | 'kit' = 'pattern';
+  _sidebarRenderPending = false;
+  _padSidebarTabByTrack = new Map<TrackId, 'track' | 'voice'>();
+  _sidebarScrollKey: string | null = null;
+  _sidebarContextKey: string | null = null;
+  _sidebarSavedScroll = 0;
+}
+
+/** The editors that may take the main area, one at a time, and what they keep drawn. */
+export class EditorFields {
+  _automationEditState: { pattern: PatternId; track: TrackId; laneId: LaneId } | null = null;
+  _automationEditContextKey: string | null = null;
+  _autoCurveRedraws: Redraw[] = [];
+  _envEditState: { track: TrackId; envId: number } | null = null;
+  _envEditContextKey: string | null = null;
+  _envCurveRedraws: Redraw[] = [];
+  _adsrShapes: { readonly svg: SVGSVGElement; readonly want: () => void }[] = [];
+  _adsrShapeMemo = new Map<string, readonly unknown[]>();
+  _sampleEditState: { track: TrackId; osc: number } | null = null;
+  _sampleEditContextKey: string | null = null;
+  _sampleEditRedraws: Redraw[] = [];
+  _sampleEditDrag: object | null = null;
+  /** Where a dragged marker lands: under the finger, on the nearest zero crossing, or on the nearest onset. */
+  _sampleEditSnap: 'off' | 'zero' | 'transient' = 'zero';
+  /** The pointer that holds Play. */
+  _sampleAuditionHeld: number | null = null;
+  _sampleAuditionSent = false;
+  _graphOpen = false;
+  _graphNote = 60;
+  _graphMode: 'spectrum' | 'wave' = 'spectrum';
+  _graphOscData: OscPictures | null = null;
+  _graphData: VoicePicture | null = null;
+  _graphGen = 0;
+  _graphTimer: Timer | null = null;
+  _graphFlight: { gen: number; note: number; stale: boolean } | null = null;
+  _autoRecordRedrawTimer: Timer | null = null;
+  _laneDragLastEmit = 0;
+  _liveKnobDragging = false;
+}
+
+export class MidiFields {
+  _midiAvailable = true;
+  _midiDevices: readonly MidiDevice[] = [];
+  _midiNameCache = new Map<string, string>();
+  /** Without a track the learn is for a kit effect. */
+  _midiLearnPending: { track: TrackId | null; onResult: (kind: string, address: number) => void } | null = null;
+  _learnListenAll = false;
+  _midiThruHintShown = false;
+  _midiInitRetryArmed = false;
+  _midiUiLoopActive = false;
+  _midiUiDrainPending = false;
+  _lastUiSelKey: string | null = null;
+  _lastUiRecordKey: string | null = null;
+  _midiRigJson: string | null = null;
+  _midiRigLive = false;
+}
+
+/** Controller moves and knob drags on their way to the store, and the knobs that are on the screen. */
+export class ControllerFields {
+  _pendingCcKnob: Map<TrackId, Map<string, { kind: string; address: number; value: number }>> | null = null;
+  _ccKnobFlushTimer: Timer | null = null;
+  _pendingParamReflect: Map<string, { pad: TrackId; name: string; value: number }> | null = null;
+  _paramReflectTimer: Timer | null = null;
+  _pendingCcCtrlSend: Map<string, { pad: TrackId; kind: string; address: number; value: number }> | null = null;
+  _ccCtrlSendScheduled = false;
+  _midiCCUndoTimer: Timer | null = null;
+  _voiceKnobByParam: Map<string, Knob> | null = null;
+  _voiceKnobTrack: TrackId | null = null;
+  _ccKnobByAddr: Map<string, Knob> | null = null;
+  _modKnobByKey: Map<string, Knob> | null = null;
+  _overrideCtrlByKey: Map<string, Knob | Element> | null = null;
+}
+
+export class SaveFields {
+  _saveTimer: Timer | null = null;
+  _saveIdleId: number | null = null;
+  _pendingSave = false;
+  /** The last save that did not reach storage; null while saving is healthy. */
+  _saveError: { reason: string; at: number } | null = null;
+  _saveErrorAlerted = false;
+  _factoryResetPending = false;
+  /** The project as the last visit left it, or the packaged one: what the store is seeded with. */
+  _loadedProject: Readonly<Record<string, unknown>> | null = null;
+  _storeSeeded = false;
+}
+
+export class ClipboardFields {
+  /** The track that an open load into a new track made: it sounds, but is not part of the document yet. */
+  _provisionalPad: TrackId | null = null;
+  /** The track that an open audition owns. While there is one, nothing is saved. */
+  _previewPad: TrackId | null = null;
+  _stepClipboard = false;
+  /** What was last copied, by kind. The copies themselves are the store's. */
+  _clipboard: Record<'pad' | 'track' | 'step' | 'pattern' | 'mod' | 'lane', unknown> = {
+    pad: null,
+    track: null,
+    step: null,
+    pattern: null,
+    mod: null,
+    lane: null,
+  };
+}
+
+/** Which screen is up, what lies under it, and what holds it still. */
+export class ViewFields {
+  activeView: ViewName = 'sequencer';
+  /** The views under the one that is up, oldest first: where Back leads. */
+  _viewTrail: ViewName[] = [];
+  /** How many open voice browsers hold the view still. */
+  _viewHolds = 0;
+  /** The pattern that a Program Change asked for meanwhile. */
+  _heldPatternSelect: PatternId | null = null;
+  /** Whether the layout is the upright one. Follows the screen, not the preference. */
+  portraitMode = false;
+  /** The storage layer of the file browser, where there is one. */
+  _fileStore: object | null = null;
+}
+
+/** Every field but the store bridge's, freshly made. */
+export function viewFields() {
+  return {
+    ...new PreferenceFields(),
+    ...new SamplePreviewFields(),
+    ...new HealthFields(),
+    ...new TransportFields(),
+    ...new GridFields(),
+    ...new SidebarFields(),
+    ...new EditorFields(),
+    ...new MidiFields(),
+    ...new ControllerFields(),
+    ...new SaveFields(),
+    ...new ClipboardFields(),
+    ...new ViewFields(),
+  };
+}

@@ -1,0 +1,71 @@
+// What the app does not do yet. Both halves shrink: whoever builds an action takes its member out of the class and its
+// control off the list, and the last one deletes this file.
+
+import { installMixin, type PelmatraApp } from './app';
+
+/** Controls that are not drawn, because their action is not built: a button that does nothing is worse than none. */
+const NOT_DRAWN: ReadonlySet<string> = new Set(['New', 'Load', 'Save', 'Song', 'Settings']);
+
+/** Asked by whoever draws a control that the list may name. */
+export function isBuilt(control: string): boolean {
+  return !NOT_DRAWN.has(control);
+}
+
+export class AppLater {
+  // Song
+  _renderSongView(): void {}
+
+  // Settings and controllers
+  _renderMidiSetup(): void {}
+  _stopAudioStatsHeartbeat(): void {}
+  _cancelAnyMidiLearn(): void {}
+  _flushPendingCcKnobs(): boolean {
+    return false;
+  }
+  _flushPendingParamReflect(): boolean {
+    return false;
+  }
+  _flushPendingKitFxReflect(): boolean {
+    return false;
+  }
+
+  // Files
+  _confirmIfUnsaved(action: () => void): void {
+    action();
+  }
+  _newProject(): void {}
+  _fileImport(): void {}
+  _fileExport(): void {}
+  /** A tab closes only when a script opened it; when it did, nothing is left to show the alert. */
+  _quit(this: PelmatraApp): void {
+    window.close();
+    setTimeout(() => this._openAlertDialog('Please close this tab to quit'), 200);
+  }
+
+  // Start
+  _maybeShowBootDialogs(): void {}
+  _openQuickStartDialog(): void {}
+
+  // Samples
+  _onSamplePreview(_state: unknown): void {}
+  _refreshSamplesViews(): void {}
+  _sampleEditSync(): void {}
+  _sampleKeyMoved(_name: string): void {}
+  _exitSampleEdit(): void {}
+  _refreshSampleEditor(): void {}
+  _closeSampleEditor(): void {}
+  _sampleSheetOnScreen(): boolean {
+    return false;
+  }
+
+  // Modulation and the voice graph
+  _adsrShapesSync(): void {}
+  _refreshEnvEditor(): void {}
+  _exitEnvEdit(): void {}
+  _exitAutomationEdit(): void {}
+  _closeVoiceGraph(): void {}
+  _graphFollowTrack(): void {}
+  _scheduleGraphRender(_delay: number): void {}
+}
+
+installMixin(AppLater);
