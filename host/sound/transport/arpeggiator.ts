@@ -1,0 +1,280 @@
+// One track's arpeggiator: plays the notes that are open on the track one after the other. It runs on the pattern's grid
+// while the track plays there, else on a beat of its own that begins with the first key.
+
+import { ARP_RATE_RATIOS, type VoiceOverride } from '../../../vocabulary/index';
+import { hash32 } from '../maths';
+import { type Clock, frameOf } from './clock';
+import { cellPlace, cellTime } from './grid';
+import type { Notes, NoteTrack } from './notes';
+import type { Score } from './score';
+import type { ArpSettings, ArpValueName, Lens } from './track';
+
+/** Every rate is a whole number of these parts of a cell, so that ticks and cells that belong together coincide. */
+const PARTS = 48;
+/** Frames by which two moments may differ and still be the same one. */
+const NEAR = 0.25;
+const ROOM = 64;
+
+interface OpenNote {
+  /** Who ends it: a live note's handle, 0 for a step's. */
+  readonly source: number;
+  readonly pitch: number;
+  readonly velocity: number;
+  /** Moment of its end; endless while a key is held. */
+  end: number;
+  played: boolean;
+}
+
+/** Reads a value as lanes and modulators leave it. */
+export type ArpReader = (name: ArpValueName, stored: number, frame: number) => number;
+
+export class Arpeggiator {
+  lens: Lens;
+  /** Length of a cell while the track is on no grid. */
+  cellFrames: number;
+  read: ArpReader = (_, stored) => stored;
+  private settings: ArpSettings;
+  private override: VoiceOverride | null = null;
+  private readonly open: OpenNote[] = [];
+  /** Moment of the next tick; endless while there is nothing to play. */
+  private next = Number.POSITIVE_INFINITY;
+  /** Its number: on the grid counted from the pattern's top in parts of a cell, else from the first note. */
+  private part = 0;
+  /** Moment from which it has run on the grid: the first tick may come late, but not before. */
+  private joined = 0;
+  private ticks = 0;
+  private step = 0;
+  private readonly order = new Int16Array(ROOM * 8);
+  private readonly sorted: OpenNote[] = [];
+
+  private hits = 0;
+  private hitAt = 0;
+  private hitFrames = 0;
+  private hitGate = 1;
+  private hitPitch = 0;
+  private hitVelocity = 0;
+
+  private clock: Clock | null = null;
+  private score: Score | null = null;
+
+  constructor(
+    private readonly track: NoteTrack,
+    private readonly notes: Notes,
+    settings: ArpSettings,
+    lens: Lens,
+    private readonly rate: number,
+    private readonly seed: () => number,
+  ) {
+    this.settings = settings;
+    this.lens = lens;
+    this.cellFrames = rate / 8;
+  }
+
+  get idle(): boolean {
+    return this.open.length === 0 && this.hits === 0;
+  }
+
+  /** On the pattern's grid with a clock and the track's score, on its own beat without. `leap`: the place has jumped. */
+  follow(clock: Clock | null, score: Score | null, frame: number, leap: boolean): void {
+    const joins = leap || this.clock === null;
+    this.clock = clock;
+    this.score = score;
+    if (!clock || !this.settings.sync || this.next === Number.POSITIVE_INFINITY) return;
+    if (joins) this.join(frame);
+    else this.next = Math.max(this.joined, this.partFrame(this.part));
+  }
+
+  /** Both in frames. The first note of a run starts the order anew. */
+  add(
+    source: number,
+    pitch: number,
+    velocity: number,
+    start: number,
+    end: number,
+    settings: ArpSettings,
+    override: VoiceOverride | null,
+  ): void {
+    this.settings = settings;
+    this.override = override;
+    this.forget(start, true);
+    if (this.open.length === ROOM) return;
+    const first = this.open.length === 0;
+    this.open.push({ source, pitch, velocity, end, played: false });
+    if (!first) return;
+    this.step = 0;
+    this.ticks = 0;
+    this.next = start;
+    if (this.settings.sync && this.clock) this.join(start);
+  }
+
+  /** A key let go before its tick still plays once. */
+  release(source: number, frame: number): void {
+    for (const note of this.open) if (note.source === source) note.end = Math.min(note.end, frame);
+  }
+
+  /** Ends the notes of steps, or with `all` every note. */
+  clear(all: boolean): void {
+    for (let i = this.open.length - 1; i >= 0; i--) {
+      if (all || this.open[i].source === 0) this.open.splice(i, 1);
+    }
+    if (this.open.length === 0) this.next = Number.POSITIVE_INFINITY;
+    this.hits = 0;
+  }
+
+  stretch(now: number, factor: number): void {
+    for (const note of this.open) if (note.end > now) note.end = now + (note.end - now) * factor;
+  }
+
+  /** Plays everything before the moment `limit`. */
+  run(limit: number): void {
+    while (true) {
+      if (this.hits > 0 && this.hitAt < this.next - NEAR) {
+        if (this.hitAt >= limit) return;
+        this.hit();
+      } else if (this.next < limit) this.tick();
+      else return;
+    }
+  }
+
+  /** Under `arpHold` notes that have ended play on until another one comes. */
+  private forget(frame: number, another: boolean): void {
+    const { open } = this;
+    if (this.settings.hold && !another) return;
+    for (let i = open.length - 1; i >= 0; i--) {
+      const note = open[i];
+      const waits = note.source !== 0 && !note.played;
+      if (note.end <= frame + NEAR && !waits) open.splice(i, 1);
+    }
+  }
+
+  private value(name: ArpValueName, frame: number): number {
+    const stored = this.settings.values[name];
+    return this.settings.own?.has(name) ? stored : this.read(name, stored, frame);
+  }
+
+  private whole(name: ArpValueName, frame: number): number {
+    return Math.floor(this.value(name, frame) + 0.5);
+  }
+
+  private rateParts(frame: number): number {
+    return Math.floor(ARP_RATE_RATIOS[this.whole('Rate', frame)] * PARTS + 0.5);
+  }
+
+  private partFrame(part: number): number {
+    const { steps, swing, cellBeats } = this.score!;
+    return this.clock!.frameAt(cellTime(part / PARTS, steps, swing) * cellBeats);
+  }
+
+  /** Within the first quarter of a tick it still sounds, late; after that the next one is waited for. */
+  private join(frame: number): void {
+    const { steps, swing, cellBeats } = this.score!;
+    const parts = this.rateParts(frame);
+    const at = cellPlace(this.clock!.beatAt(frame) / cellBeats, steps, swing) * PARTS;
+    const tick = Math.floor(at / parts + 1e-6);
+    const late = at - tick * parts < parts / 4;
+    this.part = (late ? tick : tick + 1) * parts;
+    this.joined = frame;
+    this.next = Math.max(frame, this.partFrame(this.part));
+  }
+
+  private tick(): void {
+    const frame = this.next;
+    this.forget(frame, false);
+    this.hits = 0;
+    if (this.open.length === 0) {
+      this.next = Number.POSITIVE_INFINITY;
+      return;
+    }
+    let nth = this.ticks++;
+    if (!this.settings.sync) this.next = frame + this.rate / this.value('RateHz', frame);
+    else {
+      const parts = this.rateParts(frame);
+      if (this.clock) {
+        nth = Math.floor(this.part / parts);
+        this.part = (nth + 1) * parts;
+        this.next = this.partFrame(this.part);
+      } else this.next = frame + (parts / PARTS) * this.cellFrames;
+    }
+    if (this.sounds(nth, frame)) this.begin(frame);
+  }
+
+  /** The pulses, spread as evenly over the length as whole ticks allow. */
+  private sounds(nth: number, frame: number): boolean {
+    const pulses = this.whole('Pulses', frame);
+    if (pulses === 0) return true;
+    const length = this.whole('Length', frame);
+    const at = (nth - Math.floor(this.value('Shift', frame) * length + 0.5)) * pulses;
+    return ((at % length) + length) % length < pulses;
+  }
+
+  private begin(frame: number): void {
+    const type = this.whole('Type', frame);
+    const length = this.arrange(type, this.whole('Octave', frame));
+    if (length === 0) return;
+    const turn = this.step++;
+    const place = turn % length;
+    const from = Math.floor(this.value('Rotation', frame) * length + 1e-9);
+    const draw = type === 4 ? hash32(this.seed(), this.track.number, turn, 4) : turn + from;
+    const chosen = this.order[draw % length];
+    const octave = chosen >> 6;
+    const note = this.sorted[chosen & 63];
+    note.played = true;
+
+    const decay = this.value('Decay', frame);
+    const share = length === 1 ? 0 : place / (length - 1);
+    const ramp = length === 1 ? 1 : decay >= 0 ? 1 - decay * share : 1 + decay * (1 - share);
+    this.hits = this.whole('Ratchet', frame);
+    this.hitFrames = (this.next - frame) / this.hits;
+    this.hitAt = frame;
+    this.hitGate = Math.max(0.02, this.value('Gate', frame));
+    this.hitPitch = note.pitch + 12 * octave;
+    this.hitVelocity = note.velocity * this.value('Velocity', frame) * ramp;
+    this.hit();
+  }
+
+  private hit(): void {
+    const start = this.hitAt;
+    this.hits--;
+    this.hitAt += this.hitFrames;
+    const end = start + this.hitFrames * this.hitGate;
+    // A gate of 1 must reach the next hit, or a mono track would sound a gap of one frame.
+    const until = this.hitGate === 1 ? frameOf(this.hitAt) : end;
+    this.notes.play(this.track, this.lens[this.hitPitch], this.hitVelocity, start, until, 0, this.override);
+  }
+
+  /** Fills `order` with the run through the notes and answers its length: a note's place, and its octave from bit 6 on. */
+  private arrange(type: number, octaves: number): number {
+    const { open, sorted, order } = this;
+    sorted.length = 0;
+    for (let i = 0; i < open.length; i++) this.sortIn(open[i], type !== 5);
+    let length = 0;
+    for (let octave = 0; octave < octaves; octave++) {
+      for (let i = 0; i < sorted.length; i++) {
+        if (sorted[i].pitch + 12 * octave <= 127) order[length++] = (octave << 6) | i;
+      }
+    }
+    if (type === 1 || type === 3) {
+      for (let i = 0, j = length - 1; i < j; i++, j--) {
+        const first = order[i];
+        order[i] = order[j];
+        order[j] = first;
+      }
+    }
+    if (type !== 2 && type !== 3) return length;
+    // There and back, the ends sounding once.
+    for (let i = length - 2; i > 0; i--) order[length++] = order[i];
+    return length;
+  }
+
+  private sortIn(note: OpenNote, byPitch: boolean): void {
+    const { sorted } = this;
+    let at = sorted.length;
+    for (let i = sorted.length - 1; i >= 0; i--) {
+      if (sorted[i].pitch === note.pitch) return;
+      if (byPitch && sorted[i].pitch > note.pitch) at = i;
+    }
+    sorted.push(note);
+    for (let i = sorted.length - 1; i > at; i--) sorted[i] = sorted[i - 1];
+    sorted[at] = note;
+  }
+}

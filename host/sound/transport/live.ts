@@ -1,0 +1,122 @@
+// Notes under fingers, and those that a latch keeps. They stand apart from what the sequencer plays: letting a key go never
+// ends a step's note.
+
+import type { KitId, Pad, Project, TrackId, VoiceOverride } from '../../../vocabulary/index';
+import { NOTE_FLAG } from '../events';
+import type { Arpeggiator } from './arpeggiator';
+import type { Outlet } from './notes';
+import { arpOf, type Lens, type TrackPlay, trackPlay } from './track';
+
+/** The core's block. A press may wake the audio, its end then arrives before the first sound: it still gets one block. */
+const SHORTEST = 64;
+
+export interface Press {
+  readonly pad: Pad;
+  readonly kit: KitId;
+  /** As played; what sounds may be another note. */
+  readonly note: number;
+  readonly velocity: number;
+  /** Frame of its end, -1 for as long as it is held. */
+  readonly until: number;
+  readonly glide: boolean;
+  /** The note to glide from, -1 for the nearest. */
+  readonly from: number;
+  readonly override: VoiceOverride | null;
+  readonly lens: Lens;
+  /** Begun on the viewed kit while the transport played another one: what ends the transport's notes leaves it alone. */
+  readonly aside: boolean;
+}
+
+interface LiveNote {
+  readonly track: TrackPlay;
+  readonly kit: KitId;
+  readonly played: number;
+  readonly pitch: number;
+  readonly handle: number;
+  readonly start: number;
+  readonly arp: Arpeggiator | null;
+  readonly aside: boolean;
+  latched: boolean;
+}
+
+export class LiveNotes {
+  /** The ribbon's latch mode: a key let go rings on. */
+  latching = false;
+  private notes: LiveNote[] = [];
+
+  constructor(
+    private readonly outlet: Outlet,
+    private readonly arpFor: (pad: Pad, lens: Lens) => Arpeggiator,
+    /** A note has ended that was held or latched: its recorded length is known. */
+    private readonly onEnd: (track: TrackId, played: number) => void,
+  ) {}
+
+  press(press: Press, frame: number): void {
+    const track = trackPlay(press.pad);
+    const settings = arpOf(press.pad, press.override);
+    let flags = press.glide || press.from >= 0 ? NOTE_FLAG.glide : 0;
+    if (track.machine === 'mono' && !settings.enabled) {
+      // One voice: the latched note gives way, and a legato track carries it over.
+      if (this.endWhere(frame, (note) => note.latched && note.track.id === track.id)) flags |= NOTE_FLAG.tied;
+    }
+    const pitch = press.lens[press.note];
+    const handle = this.outlet.newHandle();
+    const arp = settings.enabled ? this.arpFor(press.pad, press.lens) : null;
+    const until = press.until < 0 ? Number.POSITIVE_INFINITY : Math.max(press.until, frame + SHORTEST);
+    if (arp) arp.add(handle, press.note, press.velocity, frame, until, settings, press.override);
+    else this.outlet.start(track, frame, handle, pitch, press.velocity, flags, press.from, press.override);
+    if (press.until >= 0) {
+      if (!arp) this.outlet.end(track, until, handle, pitch);
+      return;
+    }
+    const { kit, note: played, aside } = press;
+    this.notes.push({ track, kit, played, pitch, handle, start: frame, arp, aside, latched: false });
+  }
+
+  /** A finger has left the note. Once more on a latched one ends it, whatever the mode. */
+  lift(track: TrackId, played: number, frame: number): void {
+    const mine = (note: LiveNote) => note.track.id === track && note.played === played;
+    const latched = this.notes.some((note) => mine(note) && note.latched);
+    if (!this.latching || latched) this.endWhere(frame, mine);
+    else for (const note of this.notes) if (mine(note)) note.latched = true;
+  }
+
+  isLatched(track: TrackId, played: number): boolean {
+    return this.notes.some((note) => note.latched && note.track.id === track && note.played === played);
+  }
+
+  releaseLatched(frame: number): void {
+    this.endWhere(frame, (note) => note.latched);
+  }
+
+  releaseAll(frame: number): void {
+    this.endWhere(frame, () => true);
+  }
+
+  /** Those on the given kits; notes that were begun aside only when asked for. */
+  releaseKits(kits: readonly KitId[], aside: boolean, frame: number): void {
+    this.endWhere(frame, (note) => (aside || !note.aside) && kits.includes(note.kit));
+  }
+
+  holds(kit: KitId): boolean {
+    return this.notes.some((note) => note.kit === kit);
+  }
+
+  /** Ends the notes of tracks that the project no longer has. */
+  staged(project: Project, frame: number): void {
+    this.endWhere(frame, ({ kit, track }) => !project.kits[kit]?.pads[track.id]);
+  }
+
+  private endWhere(frame: number, ends: (note: LiveNote) => boolean): boolean {
+    const ending = this.notes.filter(ends);
+    if (ending.length === 0) return false;
+    this.notes = this.notes.filter((note) => !ending.includes(note));
+    for (const { track, arp, handle, start, pitch, played } of ending) {
+      const end = Math.max(frame, start + SHORTEST);
+      if (arp) arp.release(handle, end);
+      else this.outlet.end(track, end, handle, pitch);
+      this.onEnd(track.id, played);
+    }
+    return true;
+  }
+}

@@ -1,0 +1,213 @@
+// Notes that know when they end: those of steps, arpeggiators and audition phrases. From here they go to the sound core,
+// or, on a MIDI track, onto the list of what leaves for devices.
+
+import type { PadType, TrackId } from '../../../vocabulary/index';
+import { type Attachment, EVENT, NOTE_FLAG } from '../events';
+import { edgeOf, frameOf } from './clock';
+
+/** Whatever takes the events: the sound core, or nobody while there is no audio thread. */
+export interface Sink {
+  post(
+    frame: number,
+    kind: number,
+    a: number,
+    b: number,
+    c: number,
+    d: number,
+    e: number,
+    f: number,
+    attachment: Attachment,
+  ): unknown;
+  /** A track's parameter, moved from `base` by its modulators: for those that only the sequencer plays by. */
+  modulated?(track: number, param: number, base: number): number;
+}
+
+export const SILENCE: Sink = { post() {} };
+
+/** What leaves for MIDI devices, each on its frame. The engine sends it; `beat` counts in the pattern that plays. */
+export type MidiOut =
+  | {
+      readonly kind: 'noteOn';
+      readonly frame: number;
+      readonly beat: number;
+      readonly track: TrackId;
+      readonly note: number;
+      readonly velocity: number;
+      readonly glide: boolean;
+    }
+  | {
+      readonly kind: 'noteOff';
+      readonly frame: number;
+      readonly beat: number;
+      readonly track: TrackId;
+      readonly note: number;
+    }
+  /** Bank, program and knobs of the tracks of that kit are due. */
+  | { readonly kind: 'patch'; readonly frame: number; readonly kit: string }
+  | { readonly kind: 'start' | 'stop' | 'panic'; readonly frame: number };
+
+/** The track as far as a note needs it. */
+export interface NoteTrack {
+  readonly id: TrackId;
+  readonly number: number;
+  readonly machine: PadType;
+}
+
+/** The one way out for notes: to the sound core, or to the list of a MIDI track's device. */
+export class Outlet {
+  midi: MidiOut[] = [];
+  /** Beat behind a frame, for what leaves as MIDI. */
+  beatAt: (frame: number) => number = () => 0;
+  private handles = 0;
+
+  constructor(readonly sink: Sink) {}
+
+  newHandle(): number {
+    return ++this.handles;
+  }
+
+  /** Starts a note; whoever holds its handle ends it. `from` names the note to glide from, -1 the nearest. */
+  start(
+    track: NoteTrack,
+    frame: number,
+    handle: number,
+    pitch: number,
+    velocity: number,
+    flags: number,
+    from: number,
+    override: Attachment,
+  ): void {
+    if (track.machine === 'midi') {
+      const glide = (flags & NOTE_FLAG.glide) !== 0;
+      this.midi.push({
+        kind: 'noteOn',
+        frame,
+        beat: this.beatAt(frame),
+        track: track.id,
+        note: pitch,
+        velocity,
+        glide,
+      });
+    } else this.sink.post(frame, EVENT.noteOn, track.number, handle, pitch, velocity, flags, from, override);
+  }
+
+  end(track: NoteTrack, frame: number, handle: number, pitch: number): void {
+    if (track.machine === 'midi') {
+      this.midi.push({ kind: 'noteOff', frame, beat: this.beatAt(frame), track: track.id, note: pitch });
+    } else this.sink.post(frame, EVENT.noteOff, track.number, handle, 0, 0, 0, 0, null);
+  }
+}
+
+/** Sounding notes at most, and starts of one block. More than any hand or ear asks for. */
+const ROOM = 1024;
+
+export class Notes {
+  private count = 0;
+  private readonly tracks: NoteTrack[] = new Array(ROOM);
+  private readonly pitches = new Int32Array(ROOM);
+  private readonly handles = new Float64Array(ROOM);
+  private readonly starts = new Float64Array(ROOM);
+  private readonly ends = new Float64Array(ROOM);
+
+  /** Places of the notes that start in this block. */
+  private waiting = 0;
+  private readonly waitingFrames = new Float64Array(ROOM);
+  private readonly waitingTracks: NoteTrack[] = new Array(ROOM);
+  private readonly waitingArgs = new Float64Array(ROOM * 4);
+  private readonly waitingOverrides: Attachment[] = new Array(ROOM).fill(null);
+
+  constructor(private readonly outlet: Outlet) {}
+
+  /**
+   * A note from one moment to another, both in frames. It starts behind all ends of its frame, so it waits for `flush`.
+   * The same pitch ends first; `legato` carries on whatever the track still plays. Of notes that start together a mono
+   * track takes the first.
+   */
+  play(
+    track: NoteTrack,
+    pitch: number,
+    velocity: number,
+    start: number,
+    end: number,
+    flags: number,
+    override: Attachment,
+  ): void {
+    const frame = frameOf(start);
+    const legato = (flags & NOTE_FLAG.legato) !== 0;
+    for (let i = this.count - 1; i >= 0; i--) {
+      if (this.tracks[i].number !== track.number) continue;
+      if (this.starts[i] === frame && (track.machine === 'mono' || this.pitches[i] === pitch)) return;
+      const due = frameOf(this.ends[i]);
+      // Lengths are added up on other roads than starts, so "exactly there" may be a frame off.
+      if (legato && due >= frame - 1) {
+        flags |= NOTE_FLAG.tied;
+        this.endAt(i, frame);
+      } else if (due <= frame) this.endAt(i, due);
+      else if (this.pitches[i] === pitch) this.endAt(i, frame);
+    }
+    if (this.count === ROOM || this.waiting === ROOM) return;
+    const handle = this.outlet.newHandle();
+    this.tracks[this.count] = track;
+    this.pitches[this.count] = pitch;
+    this.handles[this.count] = handle;
+    this.starts[this.count] = frame;
+    this.ends[this.count++] = Math.max(end, frame + 1);
+
+    const args = this.waiting * 4;
+    this.waitingFrames[this.waiting] = frame;
+    this.waitingTracks[this.waiting] = track;
+    this.waitingArgs[args] = handle;
+    this.waitingArgs[args + 1] = pitch;
+    this.waitingArgs[args + 2] = velocity;
+    this.waitingArgs[args + 3] = flags;
+    this.waitingOverrides[this.waiting++] = override;
+  }
+
+  /** Ends what is due before the frame `to`, then lets the starts of this block through. */
+  flush(to: number): void {
+    const edge = edgeOf(to);
+    for (let i = this.count - 1; i >= 0; i--) {
+      if (this.ends[i] < edge) this.endAt(i, frameOf(this.ends[i]));
+    }
+    const { waitingArgs: args } = this;
+    for (let i = 0, at = 0; i < this.waiting; i++, at += 4) {
+      const override = this.waitingOverrides[i];
+      this.waitingOverrides[i] = null;
+      this.outlet.start(
+        this.waitingTracks[i],
+        this.waitingFrames[i],
+        args[at],
+        args[at + 1],
+        args[at + 2],
+        args[at + 3],
+        -1,
+        override,
+      );
+    }
+    this.waiting = 0;
+  }
+
+  private endAt(i: number, frame: number): void {
+    this.outlet.end(this.tracks[i], Math.max(frame, this.starts[i] + 1), this.handles[i], this.pitches[i]);
+    const last = --this.count;
+    this.tracks[i] = this.tracks[last];
+    this.pitches[i] = this.pitches[last];
+    this.handles[i] = this.handles[last];
+    this.starts[i] = this.starts[last];
+    this.ends[i] = this.ends[last];
+  }
+
+  /** Releases a track's notes, or those of all tracks with 0. */
+  release(track: number, frame: number): void {
+    for (let i = this.count - 1; i >= 0; i--) {
+      if (track === 0 || this.tracks[i].number === track) this.endAt(i, frame);
+    }
+  }
+
+  /** A new tempo moves the ends that lie ahead. */
+  stretch(now: number, factor: number): void {
+    for (let i = 0; i < this.count; i++) {
+      if (this.ends[i] > now) this.ends[i] = now + (this.ends[i] - now) * factor;
+    }
+  }
+}

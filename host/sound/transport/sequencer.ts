@@ -1,0 +1,307 @@
+// Turns the cells of the playing pattern into notes. Where a track is, is computed from the time played since the pattern
+// was entered, never stepped through.
+
+import {
+  curveValueAt,
+  idToWire,
+  type KitBranch,
+  type Lane,
+  PARAM_IDS,
+  type Pad,
+  type PatternHead,
+  type Project,
+  type SongRow,
+  TRACK_ABSENT,
+  type TrackId,
+} from '../../../vocabulary/index';
+import { NOTE_FLAG } from '../events';
+import { hash32 } from '../maths';
+import { Arpeggiator } from './arpeggiator';
+import type { Clock } from './clock';
+import { cellPlace } from './grid';
+import type { Notes, Sink } from './notes';
+import { type Hit, type Odds, type Score, scoreOf } from './score';
+import {
+  type ArpValueName,
+  arpOf,
+  arpValueAt,
+  heldArpValue,
+  type Lens,
+  PLAIN_LENS,
+  type TrackPlay,
+  trackPlay,
+} from './track';
+
+/** Notes that a track starts in one block, and hits it looks at: a track may hold 4096 cells in a thousandth of a beat. */
+const STARTS = 16;
+const LOOKS = 512;
+
+const NO_LANES: readonly Lane[] = [];
+
+/** A track of the playing pattern. */
+export interface Line {
+  readonly track: TrackPlay;
+  readonly pad: Pad;
+  readonly score: Score;
+  readonly lens: Lens;
+  readonly audible: boolean;
+  readonly arpLanes: readonly Lane[];
+  /** Loops that earlier visits of this pattern have played: conditions count on. */
+  readonly loopsBefore: number;
+}
+
+/** A note that was recorded into the loop now playing: it was heard from the key, so the cell keeps quiet once. */
+interface Heard {
+  readonly track: number;
+  readonly loop: number;
+  readonly cell: number;
+  readonly position: number;
+  readonly note: number;
+}
+
+/** A stretch of the pattern's time to play, in beats since it was entered. */
+export interface Span {
+  from: number;
+  to: number;
+  /** The place has jumped to `from`: notes that lie before their cell sound there. */
+  leap: boolean;
+  /** Where the pass ends. */
+  end: number;
+}
+
+export class Sequencer {
+  lines: readonly Line[] = [];
+  seed = 0;
+  /** How often this pattern, or this row, has been entered in this run. */
+  entered = 0;
+  /** Whether the pattern runs on past the end of the pass; notes that lie before their cell ask. */
+  runsOn: () => boolean = () => true;
+  /** Whether a hand holds a parameter away from its lane. */
+  isTouched: (track: TrackId, param: number) => boolean = () => false;
+  private heard: Heard[] = [];
+  private readonly arps = new Map<number, Arpeggiator>();
+  /** Arpeggiators of tracks that the playing pattern does not have. */
+  private loose: Arpeggiator[] = [];
+  private readonly loopsOf = new Map<string, number>();
+
+  constructor(
+    private readonly notes: Notes,
+    private readonly sink: Sink,
+    private readonly clock: Clock,
+    private readonly rate: number,
+  ) {}
+
+  /** Takes the pattern as the document has it now. What sounds keeps its end, but for tracks that fell silent. */
+  load(project: Project, pattern: PatternHead, row: SongRow | null, lens: Lens, frame: number): void {
+    const lanes = project.lanes[pattern.id] ?? {};
+    const kit: KitBranch | undefined = project.kits[pattern.kitId];
+    const pads = (kit?.order ?? []).map((id) => kit.pads[id]);
+    const solo = pads.some((pad) => trackPlay(pad).soloed);
+    const before = this.lines;
+    this.lines = pads.map((pad): Line => {
+      const track = trackPlay(pad);
+      const timing = pattern.tracks[pad.id] ?? TRACK_ABSENT;
+      return {
+        track,
+        pad,
+        score: scoreOf(project.cells[pattern.id]?.[pad.id] ?? TRACK_ABSENT.pattern.steps, timing),
+        lens: track.lensed ? lens : PLAIN_LENS,
+        audible: !track.muted && (!solo || track.soloed) && !row?.disabled?.includes(pad.id),
+        arpLanes: (lanes[pad.id] ?? NO_LANES).filter(({ target }) => target.startsWith('arp')),
+        loopsBefore: row ? 0 : (this.loopsOf.get(`${pattern.id} ${pad.id}`) ?? 0),
+      };
+    });
+    for (const line of this.lines) {
+      const { track } = line;
+      const arp = this.arps.get(track.number);
+      if (arp) arp.lens = line.lens;
+      const old = before.find((other) => other.track.id === track.id);
+      if (line.audible || !old?.audible) continue;
+      this.notes.release(track.number, frame);
+      arp?.clear(false);
+    }
+    this.sortArps();
+  }
+
+  /** Nothing plays: arpeggiators under held keys go on by themselves. */
+  unload(): void {
+    this.lines = [];
+    this.sortArps();
+  }
+
+  private sortArps(): void {
+    const numbers = this.lines.map(({ track }) => track.number);
+    this.loose = [...this.arps].filter(([number]) => !numbers.includes(number)).map(([, arp]) => arp);
+  }
+
+  /** Ends what arpeggiators play for steps, or with `all` for keys too. */
+  clearArps(all: boolean): void {
+    for (const arp of this.arps.values()) arp.clear(all);
+  }
+
+  /** The tempo and cells by which arpeggiators run that are on no grid. */
+  pace(project: Project, pattern: PatternHead): void {
+    for (const [number, arp] of this.arps) {
+      const track = project.kits[pattern.kitId]?.order.find((id) => idToWire(id) === number);
+      const { beats, steps } = (track && pattern.tracks[track]) || TRACK_ABSENT;
+      arp.cellFrames = (this.clock.framesFor(pattern.bpm) * beats) / steps;
+    }
+  }
+
+  /** Plays arpeggiators that are on no grid, up to the moment `limit`. */
+  playLoose(frame: number, limit: number): void {
+    for (let i = 0; i < this.loose.length; i++) {
+      this.loose[i].follow(null, null, frame, false);
+      this.loose[i].run(limit);
+    }
+  }
+
+  /** Remembers how many loops each track has begun, for the conditions of the next visit. */
+  leave(pattern: PatternHead | null, beats: number): void {
+    this.heard = [];
+    if (!pattern) return;
+    for (const { track, score, loopsBefore } of this.lines) {
+      this.loopsOf.set(`${pattern.id} ${track.id}`, loopsBefore + Math.max(1, Math.ceil(beats / score.beats - 1e-9)));
+    }
+  }
+
+  restart(seed: number): void {
+    this.seed = seed;
+    this.loopsOf.clear();
+    this.heard = [];
+  }
+
+  play(span: Span): void {
+    const frame = this.clock.frameAt(span.from);
+    for (let i = 0; i < this.lines.length; i++) {
+      const line = this.lines[i];
+      const arp = this.arps.get(line.track.number);
+      arp?.follow(this.clock, line.score, frame, span.leap);
+      if (line.audible && line.score.hits.length > 0) this.playLine(line, span);
+      // Created by a hit just now, perhaps.
+      const limit = this.clock.frameAt(span.to);
+      this.arps.get(line.track.number)?.run(span.to === span.end ? limit - 0.01 : limit);
+    }
+  }
+
+  private playLine(line: Line, { from, to, leap, end }: Span): void {
+    const { hits, beats, cellBeats, earliest, latest } = line.score;
+    // A note may lie a quarter cell before its own, and swing stretches cells by half.
+    const lowest = leap ? from - cellBeats * 0.375 : from;
+    let starts = 0;
+    let looks = 0;
+    for (let loop = Math.max(0, Math.floor((lowest - latest) / beats)); loop * beats + earliest < to; loop++) {
+      const top = loop * beats;
+      for (let i = firstFrom(hits, lowest - top); i < hits.length; i++) {
+        const hit = hits[i];
+        let time = top + hit.time;
+        if (time >= to) break;
+        if (++looks > LOOKS || starts === STARTS) return;
+        if (time < from) {
+          if (top + hit.head < from) continue;
+          time = from;
+        }
+        if (top + hit.head >= end && !this.runsOn()) continue;
+        if (!this.turnsUp(hit, line, loop) || this.wasHeard(hit, line, loop)) continue;
+        starts++;
+        this.strike(line, hit, time);
+      }
+    }
+  }
+
+  private strike(line: Line, hit: Hit, time: number): void {
+    const { track, lens } = line;
+    const { framesPerBeat } = this.clock;
+    const start = this.clock.frameAt(time);
+    const settings = arpOf(line.pad, hit.override);
+    if (settings.enabled) {
+      // The arpeggiator plays the whole note: it has no use for its retriggers.
+      if (hit.nth > 0) return;
+      const arp = this.arpFor(line.pad, lens);
+      arp.run(start - 0.25);
+      arp.add(0, hit.note, hit.velocity, start, start + hit.wholeBeats * framesPerBeat, settings, hit.override);
+      return;
+    }
+    let flags = 0;
+    if (hit.glide && track.machine !== 'mono') flags |= NOTE_FLAG.glide;
+    if (hit.legato && track.machine === 'mono') flags |= NOTE_FLAG.legato;
+    this.notes.play(track, lens[hit.note], hit.velocity, start, start + hit.beats * framesPerBeat, flags, hit.override);
+  }
+
+  private turnsUp(hit: Hit, line: Line, loop: number): boolean {
+    if (!hit.entryOdds && !hit.noteOdds) return true;
+    const run = hash32(this.seed, this.entered, loop, line.track.number);
+    const count = loop + line.loopsBefore;
+    return holds(hit.entryOdds, count, run, hit.cell, 0) && holds(hit.noteOdds, count, run, hit.cell, hit.id);
+  }
+
+  private wasHeard(hit: Hit, line: Line, loop: number): boolean {
+    for (let i = 0; i < this.heard.length; i++) {
+      const { track, cell, note, position, loop: in_ } = this.heard[i];
+      if (track === line.track.number && in_ === loop && cell === hit.cell && note === hit.note) {
+        if (Math.abs(position - hit.position) < 1e-3) return true;
+      }
+    }
+    return false;
+  }
+
+  /** A note that a key has just played into the loop `loop` of its track. */
+  keepQuiet(line: Line, loop: number, cell: number, position: number, note: number): void {
+    const { number: track } = line.track;
+    this.heard = this.heard.filter((one) => one.track !== track || one.loop >= loop - 1);
+    this.heard.push({ track, loop, cell, position, note });
+  }
+
+  /** The raw cell under the playhead. */
+  cellAt(line: Line, beat: number): number {
+    const { steps, beats, cellBeats, swing } = line.score;
+    const within = beat - Math.floor(beat / beats) * beats;
+    return Math.min(steps - 1, Math.floor(cellPlace(within / cellBeats, steps, swing) + 1e-9));
+  }
+
+  arpFor(pad: Pad, lens: Lens): Arpeggiator {
+    const track = trackPlay(pad);
+    let arp = this.arps.get(track.number);
+    if (!arp) {
+      arp = new Arpeggiator(track, this.notes, track.arp, lens, this.rate, () => this.seed);
+      arp.read = (name, stored, frame) => this.arpValue(track.number, name, stored, frame);
+      this.arps.set(track.number, arp);
+      this.sortArps();
+    }
+    return arp;
+  }
+
+  /** An arpeggiator's setting as its lane and the track's modulators leave it. */
+  private arpValue(track: number, name: ArpValueName, stored: number, frame: number): number {
+    const param = PARAM_IDS[`arp${name}`];
+    let value = stored;
+    const line = this.lines.find((one) => one.track.number === track);
+    const lane = line?.arpLanes.find(({ target }) => target === `arp${name}`);
+    if (lane && line && !this.isTouched(line.track.id, param)) {
+      const beat = this.clock.beatAt(frame);
+      const turn = beat / lane.lengthBeats;
+      const position = curveValueAt(lane.points, turn - Math.floor(turn));
+      if (position !== null) value = arpValueAt(name, position);
+    }
+    return heldArpValue(name, this.sink.modulated?.(track, param, value) ?? value);
+  }
+}
+
+/** First hit at `time` or later. */
+function firstFrom(hits: readonly Hit[], time: number): number {
+  let low = 0;
+  let high = hits.length;
+  while (low < high) {
+    const middle = (low + high) >> 1;
+    if (hits[middle].time < time) low = middle + 1;
+    else high = middle;
+  }
+  return low;
+}
+
+/** Every draw is a function of what it is drawn for, so that an edit elsewhere changes none. */
+function holds(odds: Odds | null, count: number, run: number, cell: number, id: number): boolean {
+  if (!odds) return true;
+  if ((count % odds.of === odds.turn) === odds.others) return false;
+  return odds.chance >= 100 || (hash32(run, cell, id, 0) / 4294967296) * 100 < odds.chance;
+}

@@ -1,0 +1,135 @@
+// What the sequencer has to know of a track: its machine, its pitch lens, its mute and its arpeggiator. Everything else
+// about its sound belongs to the sound core.
+
+import {
+  idToWire,
+  type Pad,
+  type PadType,
+  type ParamMap,
+  type ParamValue,
+  padParamValue,
+  SCALE_MASKS,
+  type ScaleKey,
+  snapToScale,
+  type TrackId,
+  type VoiceOverride,
+} from '../../../vocabulary/index';
+import { pow } from '../maths';
+
+export interface ArpSettings {
+  readonly enabled: boolean;
+  readonly hold: boolean;
+  readonly sync: boolean;
+  /** By the name behind "arp": what lanes and modulators may move. */
+  readonly values: ArpValues;
+  /** Values that a step's override brings: nothing of the track moves them. */
+  readonly own: ReadonlySet<ArpValueName> | null;
+}
+
+const ARP_VALUES = {
+  Type: [0, 5],
+  Rate: [0, 14],
+  RateHz: [0.5, 30],
+  Octave: [1, 4],
+  Ratchet: [1, 8],
+  Gate: [0.02, 1],
+  Velocity: [0, 1],
+  Decay: [-1, 1],
+  Rotation: [0, 1],
+  Pulses: [0, 32],
+  Length: [1, 32],
+  Shift: [0, 1],
+} as const;
+export type ArpValueName = keyof typeof ARP_VALUES;
+export type ArpValues = { readonly [name in ArpValueName]: number };
+export const ARP_VALUE_NAMES = Object.keys(ARP_VALUES) as ArpValueName[];
+
+export function heldArpValue(name: ArpValueName, value: number): number {
+  const [lo, hi] = ARP_VALUES[name];
+  return Math.min(hi, Math.max(lo, value));
+}
+
+/** The value at a lane's position 0..1. */
+export function arpValueAt(name: ArpValueName, position: number): number {
+  const [lo, hi] = ARP_VALUES[name];
+  return name === 'RateHz' ? lo * pow(hi / lo, position) : lo + (hi - lo) * position;
+}
+
+export interface TrackPlay {
+  readonly id: TrackId;
+  /** The track as events and frames name it. */
+  readonly number: number;
+  readonly machine: PadType;
+  readonly muted: boolean;
+  readonly soloed: boolean;
+  /** Whether transpose and scale lock move its notes. */
+  readonly lensed: boolean;
+  readonly arp: ArpSettings;
+}
+
+/** Numbers may come as digits in a text; what is no finite number reads as absent. */
+function numeric(value: ParamValue | undefined): number | null {
+  const number = typeof value === 'string' && value.trim() === '' ? Number.NaN : Number(value ?? Number.NaN);
+  return Number.isFinite(number) ? number : null;
+}
+
+function arpSettings(params: ParamMap): ArpSettings {
+  const value = (key: string) => padParamValue(params, 0, key);
+  const values = {} as Record<ArpValueName, number>;
+  for (const name of ARP_VALUE_NAMES) {
+    const number = numeric(value(`arp${name}`)) ?? numeric(padParamValue(null, 0, `arp${name}`)) ?? 0;
+    values[name] = heldArpValue(name, number);
+  }
+  return {
+    enabled: Boolean(value('arpEnabled')),
+    hold: Boolean(value('arpHold')),
+    sync: (numeric(value('arpSync')) ?? 1) >= 0.5,
+    values,
+    own: null,
+  };
+}
+
+const known = new WeakMap<Pad, TrackPlay>();
+
+export function trackPlay(pad: Pad): TrackPlay {
+  const before = known.get(pad);
+  if (before) return before;
+  const { params } = pad;
+  const machine = String(padParamValue(params, 0, 'padType'));
+  const play: TrackPlay = {
+    id: pad.id,
+    number: idToWire(pad.id),
+    machine: machine === 'mono' || machine === 'poly' || machine === 'midi' ? machine : 'drum',
+    muted: Boolean(params.muted),
+    soloed: Boolean(params.soloed),
+    lensed: padParamValue(params, 0, 'pitchMode') === 'noteTranspose',
+    arp: arpSettings(params),
+  };
+  known.set(pad, play);
+  return play;
+}
+
+const stepArps = new WeakMap<VoiceOverride, { readonly pad: Pad; readonly arp: ArpSettings }>();
+
+/** The arpeggiator that a step's notes meet: its override's keys over the track's. */
+export function arpOf(pad: Pad, override: VoiceOverride | null): ArpSettings {
+  const own = trackPlay(pad).arp;
+  if (!override) return own;
+  const before = stepArps.get(override);
+  if (before?.pad === pad) return before.arp;
+  const { params } = override.voice;
+  const named = ARP_VALUE_NAMES.filter((name) => Object.hasOwn(params, `arp${name}`));
+  const arp = { ...arpSettings({ ...pad.params, ...params }), own: new Set(named) };
+  stepArps.set(override, { pad, arp });
+  return arp;
+}
+
+/** Which note sounds for each stored one. Stored notes never change, whatever the pattern is transposed to. */
+export type Lens = Uint8Array;
+
+export const PLAIN_LENS: Lens = Uint8Array.from({ length: 128 }, (_, note) => note);
+
+export function pitchLens(transpose: number, scale: string, root: number): Lens {
+  const mask = Object.hasOwn(SCALE_MASKS, scale) ? SCALE_MASKS[scale as ScaleKey] : null;
+  return PLAIN_LENS.map((note) => snapToScale(Math.min(127, Math.max(0, note + transpose)), root, mask));
+}

@@ -1,0 +1,619 @@
+// What plays, and when it moves on: the same object live, in renders, and without sound in the engine worker while there is
+// no audio thread. It is driven block by block; between two blocks it takes commands and newer documents.
+
+import {
+  idToWire,
+  type KitId,
+  type PatternHead,
+  type PatternId,
+  type PlayheadTrail,
+  type Project,
+  playheadFrame,
+  type RowId,
+  type SongRow,
+  type TrackId,
+} from '../../../vocabulary/index';
+import { EVENT, type EventKind } from '../events';
+import { hash32 } from '../maths';
+import { Clock, edgeOf, frameOf } from './clock';
+import { Hands } from './hands';
+import { Metronome } from './metronome';
+import { Notes, Outlet, type Sink } from './notes';
+import { Recorder } from './recorder';
+import { Sequencer, type Span } from './sequencer';
+import {
+  afterPattern,
+  afterRow,
+  type Follower,
+  passBeats,
+  patternOf,
+  placeOfRow,
+  rowStart,
+  rowTempo,
+  viewedPattern,
+} from './song';
+import { type Lens, pitchLens } from './track';
+
+/** Old kits that may ring beside the one that plays. */
+const RINGING = 2;
+
+/** Where the music is. Beats count from where the pattern's tracks all stood at their top. */
+interface Place {
+  pattern: PatternHead;
+  /** The row that plays, null in the pattern player; where it last stood; its transpose, which holds until it ends. */
+  row: SongRow | null;
+  rowPlace: number;
+  transpose: number;
+  /** Passes done since the pattern or row was entered. */
+  passes: number;
+  /** Beats at which this pass began and ends, and its own length where a row gives one. */
+  from: number;
+  end: number;
+  length: number | null;
+  /** Beats played since the pattern or row was entered, up to this pass. */
+  played: number;
+}
+
+export class Transport {
+  readonly clock: Clock;
+  readonly outlet: Outlet;
+  readonly notes: Notes;
+  readonly sequencer: Sequencer;
+  readonly recorder: Recorder;
+  readonly metronome: Metronome;
+  readonly hands: Hands;
+
+  /** First frame of the next block. */
+  now = 0;
+  project: Project | null = null;
+  gen = 0;
+  /** Newest command applied. */
+  fence = 0;
+  /** Grows whenever the kits in use may be others. */
+  moves = 0;
+
+  private place: Place | null = null;
+  /** A block has rendered since the start: only then does the run count as playing. */
+  private confirmed = false;
+  private pointer: RowId | null = null;
+  private cue: PatternId | null = null;
+  private queued: RowId | null = null;
+  private deck = 0;
+  /** The kit that plays, and behind it those that it has left ringing. */
+  private decks: KitId[] = [];
+  private lens: Lens = pitchLens(0, 'chromatic', 0);
+  private readonly span: Span = { from: 0, to: 0, leap: true, end: 0 };
+  private starting = false;
+  private nextClick = 0;
+  private plays = 0;
+  private readonly entries = new Map<string, number>();
+  private idleKit: KitId | null = null;
+  private idleTempo = 0;
+
+  constructor(
+    readonly rate: number,
+    private readonly sink: Sink,
+    private readonly seed: number,
+  ) {
+    this.clock = new Clock(rate);
+    this.outlet = new Outlet(sink);
+    this.outlet.beatAt = (frame) => (this.place ? this.place.played + this.clock.beatAt(frame) - this.place.from : 0);
+    this.notes = new Notes(this.outlet);
+    this.sequencer = new Sequencer(this.notes, sink, this.clock, rate);
+    this.recorder = new Recorder(sink, this.clock, this.sequencer, rate);
+    this.sequencer.isTouched = (track, param) => this.recorder.isTouched(track, param);
+    this.sequencer.runsOn = () => this.runsOn();
+    this.metronome = new Metronome(rate);
+    this.hands = new Hands(this);
+  }
+
+  get playing(): boolean {
+    return this.place !== null;
+  }
+
+  get playingPattern(): PatternHead | null {
+    return this.place?.pattern ?? null;
+  }
+
+  get viewed(): PatternHead | null {
+    return viewedPattern(this.project);
+  }
+
+  /** What the playing row adds to the transpose of its pattern; 0 for any other pattern. */
+  rowTranspose(pattern: PatternId): number {
+    return this.place?.pattern.id === pattern ? this.place.transpose : 0;
+  }
+
+  // Staging
+
+  /** Takes the document as it is now. `replaced`: it is another project, and nothing of the old one may go on. */
+  stage(project: Project, gen: number, replaced = false): void {
+    if (replaced) this.forget();
+    const before = this.project;
+    this.project = project;
+    this.gen = gen;
+    this.moves++;
+    this.metronome.tuning = project.info.baseTuning;
+    if (placeOfRow(project, this.pointer) < 0) this.pointer = null;
+    if (placeOfRow(project, this.queued) < 0) this.queued = null;
+    if (!patternOf(project, this.cue)) this.cue = null;
+    this.hands.staged(project);
+    if (this.place) this.restage(project, this.place, before);
+    this.idle();
+  }
+
+  private forget(): void {
+    if (this.place) this.halt(this.now);
+    this.hands.releaseAll();
+    this.sequencer.clearArps(true);
+    this.recorder.forget();
+    this.pointer = null;
+    this.decks = [];
+  }
+
+  /** An edit is heard from the next block on, without a break. */
+  private restage(project: Project, place: Place, before: Project | null): void {
+    const { row } = place;
+    const rowPlace = placeOfRow(project, row?.id ?? null);
+    if (rowPlace >= 0) {
+      place.row = project.song[rowPlace];
+      place.rowPlace = rowPlace;
+    }
+    const pattern = patternOf(project, place.pattern.id);
+    if (!pattern) {
+      const next = row && project.song[place.rowPlace];
+      const viewed = viewedPattern(project);
+      if (next) this.enterRow(next, this.now);
+      else if (viewed) this.enter(viewed, null, this.now);
+      return;
+    }
+    const { pattern: old } = place;
+    place.pattern = pattern;
+    if (pattern.patternBeats !== old.patternBeats && place.length === null) this.measure(place);
+    this.takeKit(pattern.kitId, this.now);
+    this.load(this.now);
+    const lanes = project.lanes[pattern.id];
+    if (this.keepTempo(place) || pattern.kitId !== old.kitId || lanes !== before?.lanes[pattern.id])
+      this.tell(this.now);
+  }
+
+  /** Sets the end of the pass. When the place is past it already, that is the next sixteenth. */
+  private measure(place: Place): void {
+    const length = place.length ?? passBeats(place.pattern.patternBeats);
+    const reached = Math.ceil((this.span.from - place.from) * 4 - 1e-9) / 4;
+    place.end = place.from + Math.max(length, reached);
+  }
+
+  private tempo(place: Place): number {
+    return place.row?.bpm ?? place.pattern.bpm;
+  }
+
+  /** Whether the tempo has changed. */
+  private keepTempo(place: Place): boolean {
+    const bpm = this.tempo(place);
+    if (bpm === this.clock.bpm) return false;
+    this.notes.stretch(this.now, this.clock.bpm / bpm);
+    this.clock.start(this.now, this.clock.beatAt(this.now), bpm);
+    return true;
+  }
+
+  private load(frame: number): void {
+    const { pattern, row, transpose } = this.place!;
+    this.lens = pitchLens(pattern.transpose + transpose, pattern.scale, pattern.root);
+    this.sequencer.load(this.project!, pattern, row, this.lens, frame);
+  }
+
+  /** Tells the core where the lanes and everything in step with the music are. */
+  private tell(frame: number): void {
+    const place = this.place;
+    if (!place || this.starting) return;
+    const beat = Math.max(place.from, this.clock.beatAt(frame));
+    const kit = idToWire(place.pattern.kitId);
+    const lanes = this.project?.lanes[place.pattern.id] ?? null;
+    this.sink.post(frame, EVENT.position, kit, beat, this.clock.bpm, 1, 0, 0, lanes);
+  }
+
+  /** A kit that only keys play has a tempo too: that of the pattern on screen. */
+  private idle(): void {
+    const viewed = this.viewed;
+    if (!viewed || !this.project) return;
+    this.sequencer.pace(this.project, viewed);
+    if (viewed.kitId === this.place?.pattern.kitId) {
+      this.idleKit = null;
+      return;
+    }
+    if (viewed.kitId === this.idleKit && viewed.bpm === this.idleTempo) return;
+    this.idleKit = viewed.kitId;
+    this.idleTempo = viewed.bpm;
+    this.sink.post(this.now, EVENT.position, idToWire(viewed.kitId), 0, viewed.bpm, 0, 0, 0, null);
+  }
+
+  /** The kits to keep ready: the one that plays, the one on screen, and the one that comes next. */
+  kits(): KitId[] {
+    const kits = [this.place?.pattern.kitId, this.viewed?.kitId, ...this.decks];
+    const next = this.place ? this.follower() : null;
+    if (next?.kind === 'pattern') kits.push(patternOf(this.project, next.pattern)?.kitId);
+    if (next?.kind === 'row') kits.push(patternOf(this.project, next.row.pattern)?.kitId);
+    return [...new Set(kits)].filter((kit): kit is KitId => kit !== undefined);
+  }
+
+  /** The kits behind a deck's number on the wire. */
+  kitsOn(deck: number): readonly KitId[] {
+    const viewed = this.viewed?.kitId;
+    const playing = this.place?.pattern.kitId;
+    if (deck === -1) return playing ? [playing] : viewed ? [viewed] : [];
+    if (deck === -2) return viewed ? [viewed] : [];
+    if (deck === 2) return playing && viewed && viewed !== playing ? [viewed] : [];
+    return this.decks;
+  }
+
+  // Straight to the core
+
+  /** Tells the core something about a track; one that is gone is told nothing. */
+  tellTrack(track: TrackId, kind: EventKind, a: number, b: number, c: number, at = 0): void {
+    if (this.hands.kitOf(track)) this.sink.post(Math.max(this.now, at), kind, idToWire(track), a, b, c, 0, 0, null);
+  }
+
+  tellKit(kit: KitId, kind: EventKind, a: number, b: number): void {
+    this.sink.post(this.now, kind, idToWire(kit), a, b, 0, 0, 0, null);
+  }
+
+  // Play and Stop
+
+  /** The song from the pointer, when there is one and it is asked for; else the pattern on screen. */
+  play(song: boolean): void {
+    const { project } = this;
+    if (this.place || !project) return;
+    const row = song ? project.song[Math.max(0, placeOfRow(project, this.pointer))] : undefined;
+    const pattern = row ? patternOf(project, row.pattern) : this.viewed;
+    if (!pattern) return;
+    this.queued = null;
+    this.cue = null;
+    this.recorder.untouch(this.now);
+    const seed = hash32(this.seed, this.plays++, 0, 0);
+    this.sink.post(this.now, EVENT.seed, seed, 0, 0, 0, 0, 0, null);
+    this.sequencer.restart(seed);
+    this.entries.clear();
+    this.confirmed = false;
+    this.starting = true;
+
+    const { timeSigNum, timeSigDen } = project.info;
+    const led = this.metronome.leading && this.recorder.armed;
+    const lead = led ? (timeSigNum * 4) / timeSigDen : 0;
+    const bpm = row ? rowTempo(project, row) : pattern.bpm;
+    const first = this.now + lead * this.clock.framesFor(bpm);
+    if (row) this.enterRow(row, first);
+    else this.enter(pattern, null, first);
+    if (led) this.nextClick = -timeSigNum;
+    this.recorder.run = { pattern: pattern.id, top: this.place!.from, countedIn: led };
+  }
+
+  stop(): void {
+    if (this.place) this.halt(this.now);
+  }
+
+  stopToTop(): void {
+    this.stop();
+    this.pointer = null;
+    this.hands.releaseAll();
+    this.sequencer.clearArps(true);
+    this.notes.release(0, this.now);
+    this.sink.post(this.now, EVENT.panic, 0, 0, 0, 0, 0, 0, null);
+    this.outlet.midi.push({ kind: 'panic', frame: this.now });
+  }
+
+  /** What every stop has in common. The pointer stays on the row that played. */
+  private halt(moment: number): void {
+    const place = this.place!;
+    const frame = frameOf(moment);
+    if (place.row) this.pointer = place.row.id;
+    this.cue = null;
+    this.queued = null;
+    this.recorder.endAll(frame);
+    this.recorder.run = null;
+    this.recorder.untouch(frame);
+    this.sequencer.clearArps(false);
+    this.notes.release(0, frame);
+    this.sequencer.unload();
+    this.hands.stopped();
+    this.metronome.silence();
+    if (!this.starting) this.outlet.midi.push({ kind: 'stop', frame });
+    this.sink.post(frame, EVENT.position, idToWire(place.pattern.kitId), 0, this.clock.bpm, 0, 0, 0, null);
+    this.place = null;
+    this.idleKit = null;
+    this.moves++;
+    this.idle();
+  }
+
+  /** Cues a pattern for the next boundary, or drops the cue. A song and a stopped transport take none. */
+  queuePattern(pattern: PatternId | null): void {
+    if (!this.place || this.place.row) return;
+    if (pattern && !patternOf(this.project, pattern)) return;
+    this.cue = pattern;
+    this.moves++;
+  }
+
+  /** Null stands for the first row. A running song takes it as a jump for the end of its pass. */
+  setSongPointer(row: RowId | null): void {
+    if (row && placeOfRow(this.project, row) < 0) return;
+    if (this.place?.row) this.queued = row ?? this.project?.song[0]?.id ?? null;
+    else this.pointer = row;
+    this.moves++;
+  }
+
+  /** The pattern goes on from the same place, without anything the row has laid over it. */
+  leaveSongMode(): void {
+    const place = this.place;
+    if (!place?.row) return;
+    this.pointer = place.row.id;
+    const length = passBeats(place.pattern.patternBeats);
+    const beat = Math.max(place.from, this.clock.beatAt(this.now));
+    const from = Math.floor(beat / length + 1e-9) * length;
+    Object.assign(place, {
+      row: null,
+      transpose: 0,
+      length: null,
+      passes: 0,
+      played: place.played + from - place.from,
+      from,
+    });
+    this.queued = null;
+    this.moves++;
+    this.measure(place);
+    this.load(this.now);
+    this.keepTempo(place);
+    this.tell(this.now);
+  }
+
+  /** The view has forgotten all its fingers. That the kit is another one is in the document already. */
+  handoverToKit(): void {
+    if (this.place) this.hands.releaseAll();
+  }
+
+  // Moving on
+
+  /** Everything that happens in the next `frames` frames. */
+  advance(frames: number): void {
+    const to = this.now + frames;
+    const edge = edgeOf(to);
+    while (this.place) {
+      if (this.starting && this.clock.frameAt(this.place.from) < edge) this.begin();
+      const turn = this.clock.frameAt(this.place.end);
+      if (turn >= edge) {
+        this.playTo(this.clock.beatAt(edge));
+        break;
+      }
+      this.playTo(this.place.end);
+      this.moveOn(turn);
+    }
+    this.sequencer.playLoose(this.now, edge);
+    this.hands.advance(edge);
+    this.notes.flush(to);
+    this.now = to;
+    if (this.place) this.confirmed = true;
+  }
+
+  private begin(): void {
+    const place = this.place!;
+    this.starting = false;
+    const frame = frameOf(this.clock.frameAt(place.from));
+    this.outlet.midi.push({ kind: 'patch', frame, kit: place.pattern.kitId }, { kind: 'start', frame });
+    this.tell(frame);
+  }
+
+  private playTo(beat: number): void {
+    const { span } = this;
+    const place = this.place!;
+    this.clicks(place, beat);
+    if (beat <= span.from) return;
+    span.to = beat;
+    span.end = place.end;
+    this.sequencer.play(span);
+    span.from = beat;
+    span.leap = false;
+  }
+
+  private clicks(place: Place, beat: number): void {
+    const { timeSigNum, timeSigDen } = this.project!.info;
+    const reached = place.played + beat - place.from;
+    for (; (this.nextClick * 4) / timeSigDen < reached; this.nextClick++) {
+      const leads = this.nextClick < 0;
+      if (!leads && !(this.metronome.enabled && this.recorder.armed)) continue;
+      const at = place.from + (this.nextClick * 4) / timeSigDen - place.played;
+      this.metronome.click(frameOf(this.clock.frameAt(at)), this.nextClick % timeSigNum === 0);
+    }
+  }
+
+  private follower(): Follower {
+    const { project, place } = this;
+    const passes = place!.passes + 1;
+    if (!place!.row) return afterPattern(project!, place!.pattern.id, passes, this.cue);
+    return afterRow(project!, { row: place!.row.id, place: place!.rowPlace, passes }, this.queued);
+  }
+
+  /** Whether the tracks will run on past the end of this pass as if there were none. */
+  private runsOn(): boolean {
+    const place = this.place!;
+    if (this.follower().kind !== 'again') return false;
+    return !place.row || (place.row.pattern === place.pattern.id && this.nextFrom(place) === place.end);
+  }
+
+  /** Where the next pass over the same row or pattern begins. */
+  private nextFrom({ row, pattern, passes, from }: Place): number {
+    const length = passBeats(pattern.patternBeats);
+    return row ? ((row.offset ?? 0) % length) + (passes + 1) * length : from + length;
+  }
+
+  /** The end of a pass. */
+  private moveOn(moment: number): void {
+    const place = this.place!;
+    const next = this.follower();
+    // A cue for the pattern that plays is spent without a restart.
+    this.cue = null;
+    this.moves++;
+    if (next.kind === 'again') this.repeat(place, moment);
+    else if (next.kind === 'row') this.enterRow(next.row, moment);
+    else if (next.kind === 'pattern') this.enter(patternOf(this.project, next.pattern)!, null, moment);
+    else {
+      const ended = place.row !== null;
+      this.halt(moment);
+      if (ended) this.pointer = null;
+    }
+  }
+
+  private repeat(place: Place, moment: number): void {
+    const pattern = patternOf(this.project, place.row?.pattern ?? null);
+    if (pattern && pattern.id !== place.pattern.id) {
+      this.enter(pattern, place.row, moment, place.passes + 1);
+      return;
+    }
+    const { end } = place;
+    place.played += end - place.from;
+    place.from = this.nextFrom(place);
+    place.passes++;
+    if (place.row) place.length = rowLength(place.row);
+    place.end = place.from + (place.length ?? passBeats(place.pattern.patternBeats));
+    this.clock.start(moment, place.from, this.clock.bpm);
+    if (place.from === end) return;
+    this.leap(place);
+    this.tell(frameOf(moment));
+  }
+
+  private leap({ from }: Place): void {
+    this.span.from = from;
+    this.span.leap = true;
+  }
+
+  private enterRow(row: SongRow, moment: number): void {
+    const pattern = patternOf(this.project, row.pattern) ?? this.viewed;
+    if (pattern) this.enter(pattern, row, moment);
+  }
+
+  /** All tracks start at the top, or where the row says. */
+  private enter(pattern: PatternHead, row: SongRow | null, moment: number, passes = 0): void {
+    const before = this.place;
+    this.sequencer.leave(before && !before.row ? before.pattern : null, before ? this.span.from : 0);
+    const entry = row?.id ?? pattern.id;
+    this.sequencer.entered = (this.entries.get(entry) ?? 0) + 1;
+    this.entries.set(entry, this.sequencer.entered);
+
+    const patternLength = passBeats(pattern.patternBeats);
+    const from = row ? ((row.offset ?? 0) % patternLength) + passes * patternLength : 0;
+    const length = row ? rowLength(row) : null;
+    const place: Place = {
+      pattern,
+      row,
+      rowPlace: placeOfRow(this.project, row?.id ?? null),
+      transpose: passes > 0 && before ? before.transpose : (row?.transpose ?? 0),
+      passes,
+      from,
+      end: from + (length ?? patternLength),
+      length,
+      played: 0,
+    };
+    this.place = place;
+    if (passes === 0) this.queued = null;
+    this.nextClick = 0;
+    this.leap(place);
+    const bpm = this.tempo(place);
+    if (before && bpm !== this.clock.bpm) this.notes.stretch(moment, this.clock.bpm / bpm);
+    this.clock.start(moment, from, bpm);
+    const frame = frameOf(moment);
+    this.takeKit(pattern.kitId, frame);
+    this.load(frame);
+    if (this.recorder.run) {
+      this.recorder.moved(frame);
+      this.recorder.run = { pattern: pattern.id, top: from, countedIn: false };
+    }
+    this.tell(frame);
+  }
+
+  /** New notes go to the new kit; the old one rings out, its running notes keep their ends. */
+  private takeKit(kit: KitId, frame: number): void {
+    const [before] = this.decks;
+    if (before === kit) return;
+    this.decks = [kit, ...this.decks.filter((one) => one !== kit)];
+    this.moves++;
+    if (before && !this.starting) {
+      this.deck = 1 - this.deck;
+      this.sink.post(frame, EVENT.position, idToWire(before), 0, this.clock.bpm, 0, 0, 0, null);
+      this.outlet.midi.push({ kind: 'patch', frame, kit });
+    }
+    const oldest = this.decks[RINGING + 1];
+    if (!oldest) return;
+    this.decks.pop();
+    this.sink.post(frame, EVENT.releaseAll, idToWire(oldest), Math.floor(0.05 * this.rate), 0, 0, 0, 0, null);
+    this.sink.post(frame + Math.floor(0.05 * this.rate), EVENT.cutTails, idToWire(oldest), 0, 0, 0, 0, 0, null);
+  }
+
+  // What the page sees
+
+  trail(): PlayheadTrail {
+    const { project, place } = this;
+    const first = project?.song[0]?.id ?? null;
+    const pointer = place?.row?.id ?? this.pointer ?? first;
+    const songPlace = place?.row ? place.rowPlace : Math.max(0, placeOfRow(project, pointer));
+    const position = { beats: -0.01, ms: -1 };
+    if (project && first) {
+      const start = rowStart(project, songPlace);
+      Object.assign(position, start);
+      if (place?.row) {
+        const beats = place.played + Math.max(0, this.clock.beatAt(this.now) - place.from);
+        position.beats += beats;
+        position.ms += (beats * 60000) / rowTempo(project, place.row);
+      }
+    }
+    return {
+      pattern: place?.pattern.id ?? null,
+      deck: this.deck,
+      songRow: place?.row?.id ?? null,
+      playing: place && this.confirmed ? 1 : 0,
+      pending: this.queued,
+      repeat: place?.row ? place.passes : -1,
+      posCenti: Math.floor(position.beats * 100 + 1e-6),
+      posMs: Math.floor(position.ms + 1e-6),
+      locate: -1,
+      pointer: first && pointer,
+      pendingPattern: this.cue,
+      gen: this.gen,
+      fence: this.fence,
+    };
+  }
+
+  frame(): number[] {
+    const sounds = this.place && !this.starting;
+    const band: [TrackId, number][] = this.place
+      ? this.sequencer.lines.map((line) => [
+          line.track.id,
+          sounds ? this.sequencer.cellAt(line, Math.max(this.place!.from, this.clock.beatAt(this.now))) : -1,
+        ])
+      : (this.project?.kits[this.viewed?.kitId ?? 'kit0']?.order ?? []).map((track) => [track, -1]);
+    return playheadFrame(band, this.trail());
+  }
+
+  /**
+   * Goes on where another audio thread has ended, as its last frame tells: a pattern from its top, a song from the top of
+   * its row. The document must be staged.
+   */
+  resume(trail: PlayheadTrail): void {
+    this.fence = Math.max(this.fence, trail.fence);
+    this.gen = Math.max(this.gen, trail.gen);
+    this.deck = trail.deck;
+    const { project } = this;
+    if (placeOfRow(project, trail.pointer) >= 0) this.pointer = trail.pointer;
+    if (trail.playing !== 1 || !project) return;
+    const row = project.song[placeOfRow(project, trail.songRow)];
+    const pattern = patternOf(project, trail.pattern) ?? this.viewed;
+    if (!pattern) return;
+    this.play(row !== undefined);
+    if (!row && this.place && this.place.pattern.id !== pattern.id) this.enter(pattern, null, this.now);
+    this.confirmed = true;
+    if (patternOf(project, trail.pendingPattern)) this.cue = trail.pendingPattern;
+    if (placeOfRow(project, trail.pending) >= 0) this.queued = trail.pending;
+  }
+}
+
+/** A row's own length of one pass; null for the pattern's. */
+function rowLength(row: SongRow): number | null {
+  return row.beats === null ? null : passBeats(row.beats);
+}
