@@ -1,0 +1,171 @@
+/** Chorus and flanger: a short line whose length swings, heard beside the sound it was fed with. */
+import { readLine } from '../filters/comb';
+import { exp2, log2, sin, TAU } from '../maths';
+import { type Effect, held, KNOB, onePole, settled } from './effect';
+
+const RATE_OCTAVES = log2(100);
+/** Swings a second at a knob position. */
+export function swingRate(position: number): number {
+  return 0.05 * exp2(position * RATE_OCTAVES);
+}
+
+/** What both have in common; lengths are in frames. */
+class SwingingLine {
+  protected readonly left: Float32Array;
+  protected readonly right: Float32Array;
+  protected readonly mask: number;
+  protected at = 0;
+  private phase = 0;
+  private pace = 0;
+  protected readonly now = new Float64Array(5);
+  protected readonly goal = new Float64Array(5);
+  protected fresh = true;
+  /** Darkened return of each side. */
+  protected readonly dark = new Float64Array(2);
+  /** Length of each reader at the start and the end of the stretch. */
+  private readonly lengths = new Float64Array(4);
+
+  constructor(
+    protected readonly rate: number,
+    seconds: number,
+    /** A second reader per side, a quarter swing away, makes a crowd of two. */
+    private readonly readers: number,
+  ) {
+    let size = 64;
+    while (size < seconds * rate + 8) size *= 2;
+    this.left = new Float32Array(size);
+    this.right = new Float32Array(size);
+    this.mask = size - 1;
+  }
+
+  protected swing(hz: number): void {
+    this.pace = hz / this.rate;
+  }
+
+  protected tuned(): void {
+    if (!this.fresh) return;
+    this.now.set(this.goal);
+    this.fresh = false;
+  }
+
+  render(left: Float32Array, right: Float32Array | null, from: number, to: number): void {
+    if (to <= from) return;
+    const { phase } = this;
+    const frames = to - from;
+    const next = phase + this.pace * frames;
+    this.renderSide(left, this.left, 0, phase, next, from, to);
+    if (right !== null) this.renderSide(right, this.right, 1, phase, next, from, to);
+    this.now.set(this.goal);
+    this.at = (this.at + frames) & this.mask;
+    this.phase = next - Math.floor(next);
+  }
+
+  private renderSide(
+    io: Float32Array,
+    line: Float32Array,
+    side: number,
+    phase: number,
+    next: number,
+    from: number,
+    to: number,
+  ): void {
+    const { now, goal, mask, readers, lengths } = this;
+    const step = 1 / (to - from);
+    // The right side swings up to half a turn behind the left one.
+    const shift = side * 0.5;
+    for (let r = 0; r < readers; r++) {
+      const away = 0.25 * r;
+      const spread = 1 + 0.31 * r;
+      const from0 = now[CENTRE] * spread + now[DEPTH] * sin(TAU * (phase + away + shift * now[WIDTH]));
+      const to0 = goal[CENTRE] * spread + goal[DEPTH] * sin(TAU * (next + away + shift * goal[WIDTH]));
+      lengths[2 * r] = Math.max(2, from0);
+      lengths[2 * r + 1] = (Math.max(2, to0) - lengths[2 * r]) * step;
+    }
+    let first = lengths[0];
+    const firstStep = lengths[1];
+    let second = lengths[2];
+    const secondStep = lengths[3];
+    let back = now[BACK];
+    const backStep = (goal[BACK] - back) * step;
+    const damp = goal[DAMP];
+    let dark = this.dark[side];
+    let at = this.at;
+    for (let i = from; i < to; i++) {
+      first += firstStep;
+      back += backStep;
+      let heard = readLine(line, mask, at, first);
+      dark += damp * (heard - dark);
+      line[at] = settled(io[i] + held(dark * back));
+      if (readers > 1) {
+        second += secondStep;
+        heard = 0.7 * (heard + readLine(line, mask, at, second));
+      }
+      io[i] = heard;
+      at = (at + 1) & mask;
+    }
+    this.dark[side] = settled(dark);
+  }
+
+  clear(): void {
+    this.left.fill(0);
+    this.right.fill(0);
+    this.dark.fill(0);
+    this.fresh = true;
+  }
+
+  widen(): void {
+    this.right.set(this.left);
+    this.dark[1] = this.dark[0];
+  }
+
+  reach(): number {
+    return this.mask;
+  }
+
+  skip(frames: number): void {
+    const next = this.phase + this.pace * frames;
+    this.phase = next - Math.floor(next);
+  }
+}
+
+const CENTRE = 0;
+const DEPTH = 1;
+const BACK = 2;
+const WIDTH = 3;
+const DAMP = 4;
+
+export class Chorus extends SwingingLine implements Effect {
+  constructor(rate: number) {
+    super(rate, 0.066, 2);
+  }
+
+  tune(knobs: Float64Array): void {
+    const { goal, rate } = this;
+    const delay = (0.002 + 0.038 * knobs[KNOB.p1]) * rate;
+    this.swing(swingRate(knobs[KNOB.p2]));
+    goal[CENTRE] = delay;
+    goal[DEPTH] = Math.min(0.01 * knobs[KNOB.p3] * rate, 0.9 * delay);
+    goal[BACK] = 0.9 * knobs[KNOB.p4];
+    goal[WIDTH] = knobs[KNOB.p5];
+    goal[DAMP] = 1;
+    this.tuned();
+  }
+}
+
+export class Flanger extends SwingingLine implements Effect {
+  constructor(rate: number) {
+    super(rate, 0.022, 1);
+  }
+
+  tune(knobs: Float64Array): void {
+    const { goal, rate } = this;
+    const manual = 0.0002 * exp2(knobs[KNOB.p4] * log2(50)) * rate;
+    this.swing(swingRate(knobs[KNOB.p1]));
+    goal[CENTRE] = manual;
+    goal[DEPTH] = 0.95 * manual * knobs[KNOB.p3];
+    goal[BACK] = 0.95 * knobs[KNOB.p2];
+    goal[WIDTH] = knobs[KNOB.p5];
+    goal[DAMP] = knobs[KNOB.tone] === 0 ? 1 : onePole(18000 * exp2(-4 * knobs[KNOB.tone]), rate);
+    this.tuned();
+  }
+}

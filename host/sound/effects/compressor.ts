@@ -1,0 +1,137 @@
+/**
+ * The gain computer of every compressor: the track's, the kit's and each band of the multiband. It looks at a level a few
+ * times per millisecond, decides on a gain in dB, and moves there in the attack's or the release's time. Both sides get
+ * the same gain, so the picture never leans.
+ */
+import { dbToGain, exp, gainToDb } from '../maths';
+import { settled } from './effect';
+
+/** Frames between two looks at the level. */
+const LOOK = 4;
+/** No level is lower than this, in dB. */
+const FLOOR = 1e-6;
+/** Upward gain ends here, and leaves alone what lies so low that it would lift the noise. */
+const MOST_UP = 24;
+const LOWEST_UP = -70;
+
+/** What a compressor takes off a level, in dB and at least 0: nothing below the knee, all over the ratio above it. */
+export function reduction(level: number, threshold: number, ratio: number, knee: number): number {
+  const over = level - threshold;
+  const slope = 1 - 1 / ratio;
+  if (2 * over <= -knee) return 0;
+  if (2 * over >= knee) return slope * over;
+  const into = over + knee / 2;
+  return (slope * into * into) / (2 * knee);
+}
+
+const PEAK = 0;
+const MEAN = 1;
+const GAIN_DB = 2;
+const GAIN = 3;
+
+export class Compressor {
+  private readonly memory = new Float64Array(4);
+  private threshold = 0;
+  private ratio = 1;
+  private knee = 0;
+  private makeup = 1;
+  private detect = 0;
+  private up = 1;
+  private attackTime = -1;
+  private releaseTime = -1;
+  private attack = 1;
+  private release = 1;
+  private readonly meanShare: number;
+
+  constructor(private readonly rate: number) {
+    this.meanShare = 1 - exp(-LOOK / (0.01 * rate));
+    this.clear();
+  }
+
+  /** Levels in dB, times in seconds, makeup as a gain; `detect` leads from the peak (0) to the mean power (1). */
+  set(
+    threshold: number,
+    ratio: number,
+    knee: number,
+    attack: number,
+    release: number,
+    makeup: number,
+    detect = 0,
+  ): void {
+    this.threshold = threshold;
+    this.ratio = Math.max(1, ratio);
+    this.knee = knee;
+    this.makeup = makeup;
+    this.detect = detect;
+    if (attack !== this.attackTime) {
+      this.attackTime = attack;
+      this.attack = 1 - exp(-LOOK / (attack * this.rate));
+    }
+    if (release !== this.releaseTime) {
+      this.releaseTime = release;
+      this.release = 1 - exp(-LOOK / (release * this.rate));
+    }
+  }
+
+  /** Above 1, what lies below the threshold is lifted towards it by this ratio. */
+  setUpward(ratio: number): void {
+    this.up = Math.max(1, ratio);
+  }
+
+  /** In place. The key's level decides; both keys may be the sound itself. */
+  render(
+    left: Float32Array,
+    right: Float32Array,
+    keyLeft: Float32Array,
+    keyRight: Float32Array,
+    from: number,
+    to: number,
+  ): void {
+    const { memory, threshold, ratio, knee, detect, up, attack, release, meanShare, makeup } = this;
+    let peak = memory[PEAK];
+    let mean = memory[MEAN];
+    let gainDb = memory[GAIN_DB];
+    let gain = memory[GAIN];
+    // A peak is held long enough that the gain does not follow the wave itself.
+    const fall = release < 0.5 ? 2 * release : 1;
+    for (let at = from; at < to; at += LOOK) {
+      const end = Math.min(to, at + LOOK);
+      let highest = 0;
+      let power = 0;
+      for (let i = at; i < end; i++) {
+        const l = keyLeft[i] * keyLeft[i];
+        const r = keyRight[i] * keyRight[i];
+        const larger = l > r ? l : r;
+        if (larger > highest) highest = larger;
+        power += larger;
+      }
+      highest = Math.sqrt(highest);
+      mean += meanShare * (power / (end - at) - mean);
+      peak = highest > peak ? highest : peak + fall * (highest - peak);
+      // A sine reads the same either way.
+      const level = peak + detect * (Math.sqrt(2 * mean) - peak);
+      const levelDb = gainToDb(level > FLOOR ? level : FLOOR);
+      let goal = -reduction(levelDb, threshold, ratio, knee);
+      if (up > 1 && levelDb < threshold && levelDb > LOWEST_UP) {
+        goal += Math.min(MOST_UP, (threshold - levelDb) * (1 - 1 / up));
+      }
+      gainDb += (goal < gainDb ? attack : release) * (goal - gainDb);
+      const next = dbToGain(gainDb) * makeup;
+      const step = (next - gain) / (end - at);
+      for (let i = at; i < end; i++) {
+        gain += step;
+        left[i] *= gain;
+        right[i] *= gain;
+      }
+    }
+    memory[PEAK] = settled(peak);
+    memory[MEAN] = settled(mean);
+    memory[GAIN_DB] = settled(gainDb);
+    memory[GAIN] = gain;
+  }
+
+  clear(): void {
+    this.memory.fill(0);
+    this.memory[GAIN] = 1;
+  }
+}

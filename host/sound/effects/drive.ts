@@ -1,0 +1,179 @@
+/**
+ * Overdrive, distortion and saturation: one road from the low cut to the tone, with three curves from soft to hard. The
+ * curves give the mean of what lies between two frames instead of its value at each, so they fold far less treble back.
+ */
+import { SectionChain, warped } from '../filters/section';
+import { shapeBell } from '../filters/state_variable';
+import { dbToGain, exp2, log2 } from '../maths';
+import { type Effect, KNOB, onePole, settled } from './effect';
+
+export const CURVE = { gentle: 0, soft: 1, hard: 2 } as const;
+
+/** Below this distance the curve is taken at the middle: the mean would be a small number over a small one. */
+const CLOSE = 1e-5;
+
+function bend(curve: number, u: number): number {
+  if (curve === CURVE.gentle) return u / Math.sqrt(1 + u * u);
+  const size = Math.abs(u);
+  if (curve === CURVE.hard) return size < 1 ? u : u > 0 ? 1 : -1;
+  return size < 1.5 ? u - (4 / 27) * u * u * u : u > 0 ? 1 : -1;
+}
+
+/** The antiderivatives of the three. */
+function area(curve: number, u: number): number {
+  if (curve === CURVE.gentle) return Math.sqrt(1 + u * u);
+  const size = Math.abs(u);
+  const square = u * u;
+  if (curve === CURVE.hard) return size < 1 ? square / 2 : size - 0.5;
+  return size < 1.5 ? square / 2 - (square * square) / 27 : size - 0.5625;
+}
+
+const CUT = 0;
+const GAIN = 1;
+const OFFSET = 2;
+const REST = 3;
+const OUT = 4;
+const TONE = 5;
+const COEFFICIENTS = 6;
+/** Low cut, last input of the curve and its area, tone, offset filter. */
+const SIDE = 5;
+
+export class Drive implements Effect {
+  private readonly now = new Float64Array(COEFFICIENTS);
+  private readonly goal = new Float64Array(COEFFICIENTS);
+  private readonly memory = new Float64Array(2 * SIDE);
+  private readonly voicing = new SectionChain(1);
+  private readonly offsetShare: number;
+  private voiced = false;
+  private moving = false;
+  private fresh = true;
+
+  /** `reach` is the highest drive in dB. Only the harder two have voicing and low cut. */
+  constructor(
+    private readonly rate: number,
+    private readonly curve: number,
+    private readonly strength: number,
+  ) {
+    this.offsetShare = onePole(10, rate);
+    this.clear();
+  }
+
+  tune(knobs: Float64Array): void {
+    const { goal, rate, curve } = this;
+    const full = curve !== CURVE.gentle;
+    const gain = dbToGain(this.strength * knobs[KNOB.p1]);
+    const offset = (2 * knobs[KNOB.p2] - 1) * 0.5 * Math.sqrt(gain);
+    const output = full ? knobs[KNOB.p4] : knobs[KNOB.p3];
+    const cut = full ? 20 * exp2(knobs[KNOB.p5] * knobs[KNOB.p5] * log2(25)) : 10;
+    // A wave of half scale comes out as loud as it went in; the squarer it is, the lower it has to peak.
+    const bent = bend(curve, 0.5 * gain);
+    const squeeze = (0.5 * gain) / bent;
+    goal[CUT] = onePole(cut, rate);
+    goal[GAIN] = gain;
+    goal[OFFSET] = offset;
+    goal[REST] = bend(curve, offset);
+    goal[OUT] = (0.5 / bent) * exp2(-0.08 * log2(squeeze)) * dbToGain(24 * output - 12);
+    goal[TONE] = onePole(1000 * exp2(4 * knobs[KNOB.tone]), rate);
+    const voicing = full ? 18 * knobs[KNOB.p3] - 9 : 0;
+    if (voicing !== 0 || this.voiced) {
+      shapeBell(this.voicing.goal, 0, warped(700, rate), 0.7, voicing);
+      this.voicing.retuned();
+      this.voiced = true;
+    }
+    if (this.fresh) {
+      this.now.set(goal);
+      this.fresh = false;
+    } else this.moving = true;
+  }
+
+  render(left: Float32Array, right: Float32Array | null, from: number, to: number): void {
+    if (to <= from) return;
+    this.enter(left, 0, from, to);
+    if (right !== null) this.enter(right, SIDE, from, to);
+    if (this.voiced) this.voicing.render(left, right, from, to);
+    this.curveSide(left, 0, from, to);
+    if (right !== null) this.curveSide(right, SIDE, from, to);
+    if (this.moving) {
+      this.now.set(this.goal);
+      this.moving = false;
+    }
+  }
+
+  private enter(io: Float32Array, m: number, from: number, to: number): void {
+    const { now, goal, memory } = this;
+    let cut = now[CUT];
+    const cutStep = this.moving ? (goal[CUT] - cut) / (to - from) : 0;
+    let lows = memory[m];
+    for (let i = from; i < to; i++) {
+      cut += cutStep;
+      const x = io[i];
+      lows += cut * (x - lows);
+      io[i] = x - lows;
+    }
+    memory[m] = settled(lows);
+  }
+
+  private curveSide(io: Float32Array, m: number, from: number, to: number): void {
+    const { now, goal, memory, curve, offsetShare } = this;
+    const step = this.moving ? 1 / (to - from) : 0;
+    let gain = now[GAIN];
+    let offset = now[OFFSET];
+    let rest = now[REST];
+    let out = now[OUT];
+    let tone = now[TONE];
+    const gainStep = (goal[GAIN] - gain) * step;
+    const offsetStep = (goal[OFFSET] - offset) * step;
+    const restStep = (goal[REST] - rest) * step;
+    const outStep = (goal[OUT] - out) * step;
+    const toneStep = (goal[TONE] - tone) * step;
+    let last = memory[m + 1];
+    let lastArea = memory[m + 2];
+    let dark = memory[m + 3];
+    let standing = memory[m + 4];
+    if (Number.isNaN(last)) {
+      last = offset;
+      lastArea = area(curve, last);
+    }
+    for (let i = from; i < to; i++) {
+      gain += gainStep;
+      offset += offsetStep;
+      rest += restStep;
+      out += outStep;
+      tone += toneStep;
+      const u = io[i] * gain + offset;
+      const covered = area(curve, u);
+      const apart = u - last;
+      const y = Math.abs(apart) > CLOSE ? (covered - lastArea) / apart : bend(curve, 0.5 * (u + last));
+      last = u;
+      lastArea = covered;
+      dark += tone * ((y - rest) * out - dark);
+      standing += offsetShare * (dark - standing);
+      io[i] = dark - standing;
+    }
+    memory[m + 1] = last;
+    memory[m + 2] = lastArea;
+    memory[m + 3] = settled(dark);
+    memory[m + 4] = settled(standing);
+  }
+
+  clear(): void {
+    this.memory.fill(0);
+    // The curve starts where silence lies on it, which only the first tuning knows.
+    this.memory[1] = this.memory[SIDE + 1] = Number.NaN;
+    this.voicing.clear();
+    this.voiced = false;
+    this.fresh = true;
+    this.moving = false;
+  }
+
+  widen(): void {
+    this.memory.copyWithin(SIDE, 0, SIDE);
+    this.voicing.widen();
+  }
+
+  reach(): number {
+    return 0.1 * this.rate;
+  }
+
+  skip(): void {}
+}

@@ -1,0 +1,1 @@
+export { KIT_FX_KEYS } from './kit_fx';

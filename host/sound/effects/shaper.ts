@@ -1,0 +1,66 @@
+/** The Shaper bends the sound inside every voice. It takes only the effects that need no memory of their own. */
+import { EFFECT_TYPE_IDS } from '../../../vocabulary/index';
+import { BitCrusher, RateReducer } from './crusher';
+import { CURVE, Drive } from './drive';
+import type { Effect } from './effect';
+import { EffectSlot } from './slot';
+import { Transient } from './transient';
+
+/** The effects that voices, tracks and kits share; null for every other type. */
+export function makeShaping(type: number, rate: number): Effect | null {
+  switch (type) {
+    case EFFECT_TYPE_IDS.overdrive:
+      return new Drive(rate, CURVE.soft, 36);
+    case EFFECT_TYPE_IDS.distortion:
+      return new Drive(rate, CURVE.hard, 48);
+    case EFFECT_TYPE_IDS.saturation:
+      return new Drive(rate, CURVE.gentle, 24);
+    case EFFECT_TYPE_IDS.bitcrusher:
+      return new BitCrusher();
+    case EFFECT_TYPE_IDS.srreducer:
+      return new RateReducer(rate);
+    case EFFECT_TYPE_IDS.transient:
+      return new Transient(rate);
+    default:
+      return null;
+  }
+}
+
+export class Shaper {
+  private readonly slot: EffectSlot;
+  private type: number = EFFECT_TYPE_IDS.none;
+
+  constructor(rate: number) {
+    this.slot = new EffectSlot(rate, (type) => makeShaping(type, rate), false);
+  }
+
+  /** Makes an effect ahead of time, so that nothing is allocated while sound runs. */
+  prepare(type: number): void {
+    this.slot.prepare(type);
+  }
+
+  /** A type that only a track can play is none here. */
+  setType(type: number): void {
+    this.type = type;
+    this.slot.setType(type);
+  }
+
+  /** All 0..1, once per modulation step. */
+  set(mix: number, tone: number, p1: number, p2: number, p3: number, p4: number, p5: number): void {
+    if (this.type !== EFFECT_TYPE_IDS.none) this.slot.set(mix, tone, p1, p2, p3, p4, p5);
+  }
+
+  /** In place. `right` is null for as long as the voice is mono. */
+  render(left: Float32Array, right: Float32Array | null, from: number, to: number): void {
+    if (this.type !== EFFECT_TYPE_IDS.none || !this.slot.isIdle()) this.slot.render(left, right, from, to);
+  }
+
+  clear(): void {
+    this.slot.clear();
+  }
+
+  /** No effect of the Shaper outlasts its voice. */
+  isIdle(): boolean {
+    return this.type === EFFECT_TYPE_IDS.none && this.slot.isIdle();
+  }
+}

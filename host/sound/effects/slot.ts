@@ -1,0 +1,218 @@
+/**
+ * The place an effect sits in: it blends wet and dry, fades from the old effect to the new one when the type changes, and
+ * lets an effect rest that nobody has fed or heard for longer than it can remember.
+ */
+import { type Effect, KNOB, KNOB_COUNT, loudest, SILENCE, STRETCH } from './effect';
+
+const FADE_SECONDS = 0.005;
+
+/** Shared by all slots: the dry sound while an effect works in place, and the old effect's share of a fade. */
+const dryLeft = new Float32Array(STRETCH);
+const dryRight = new Float32Array(STRETCH);
+const oldLeft = new Float32Array(STRETCH);
+const oldRight = new Float32Array(STRETCH);
+
+export class EffectSlot {
+  readonly knobs = new Float64Array(KNOB_COUNT).fill(0.5);
+  /** Effects at hand, by type. The sounding ones are taken out. */
+  private readonly shelf: (Effect | null)[] = [];
+  private readonly fadeFrames: number;
+  private type = 0;
+  private oldType = 0;
+  private effect: Effect | null = null;
+  private oldEffect: Effect | null = null;
+  private fade = 0;
+  private mix = 1;
+  private goalMix = 1;
+  private fresh = true;
+  private wide = false;
+  /** Set while Mix rests at 0: what the effect remembers is out of date then. */
+  private stale = false;
+  private quiet = 0;
+
+  /** `make` answers the effect of a type, null for none. Where sound never rests, such as in a voice, nothing is watched. */
+  constructor(
+    rate: number,
+    private readonly make: (type: number) => Effect | null,
+    private readonly watched: boolean,
+  ) {
+    this.fadeFrames = Math.max(1, Math.floor(FADE_SECONDS * rate));
+  }
+
+  /** Makes an effect ahead of time, so that nothing is allocated while sound runs. */
+  prepare(type: number): void {
+    if (type !== this.type && !this.shelf[type]) this.shelf[type] = this.make(type);
+  }
+
+  playing(): Effect | null {
+    return this.effect;
+  }
+
+  setType(type: number): void {
+    if (type === this.type) return;
+    if (this.fade > 0) this.endFade();
+    if (this.fresh || this.isIdle()) this.shelve(this.type, this.effect);
+    else {
+      this.oldType = this.type;
+      this.oldEffect = this.effect;
+      this.fade = this.fadeFrames;
+    }
+    this.type = type;
+    this.effect = this.shelf[type] ?? this.make(type);
+    this.shelf[type] = null;
+    this.quiet = 0;
+    if (this.effect !== null) this.effect.clear();
+  }
+
+  private shelve(type: number, effect: Effect | null): void {
+    if (effect !== null) this.shelf[type] = effect;
+  }
+
+  private endFade(): void {
+    this.shelve(this.oldType, this.oldEffect);
+    this.oldEffect = null;
+    this.fade = 0;
+  }
+
+  set(mix: number, tone: number, p1: number, p2: number, p3: number, p4: number, p5: number): void {
+    const { knobs } = this;
+    this.goalMix = mix;
+    knobs[KNOB.tone] = tone;
+    knobs[KNOB.p1] = p1;
+    knobs[KNOB.p2] = p2;
+    knobs[KNOB.p3] = p3;
+    knobs[KNOB.p4] = p4;
+    knobs[KNOB.p5] = p5;
+    if (this.effect !== null) this.effect.tune(knobs);
+  }
+
+  /** In place. `right` is null for as long as the sound is mono. */
+  render(left: Float32Array, right: Float32Array | null, from: number, to: number): void {
+    if (this.fresh) {
+      this.mix = this.goalMix;
+      this.fresh = false;
+      this.wide = right !== null;
+    } else if (right !== null && !this.wide) {
+      this.wide = true;
+      if (this.effect !== null) this.effect.widen();
+      if (this.oldEffect !== null) this.oldEffect.widen();
+    }
+    for (let at = from; at < to; at += STRETCH) this.renderStretch(left, right, at, Math.min(to, at + STRETCH));
+  }
+
+  private renderStretch(left: Float32Array, right: Float32Array | null, from: number, to: number): void {
+    const { effect } = this;
+    if (this.fade > 0) {
+      this.renderFading(left, right, from, to);
+      return;
+    }
+    if (effect === null) {
+      this.mix = this.goalMix;
+      return;
+    }
+    if (!this.watched) {
+      this.quiet = 0;
+      this.renderMixed(effect, left, right, from, to);
+      return;
+    }
+    const fed = loudest(left, from, to) > SILENCE || (right !== null && loudest(right, from, to) > SILENCE);
+    if (!fed && this.isIdle()) {
+      effect.skip(to - from);
+      this.mix = this.goalMix;
+      return;
+    }
+    this.renderMixed(effect, left, right, from, to);
+    const heard = fed || loudest(left, from, to) > SILENCE || (right !== null && loudest(right, from, to) > SILENCE);
+    this.quiet = heard ? 0 : this.quiet + to - from;
+  }
+
+  private renderMixed(
+    effect: Effect | null,
+    left: Float32Array,
+    right: Float32Array | null,
+    from: number,
+    to: number,
+  ): void {
+    const { mix, goalMix } = this;
+    this.mix = goalMix;
+    if (effect === null) return;
+    if (mix === 0 && goalMix === 0) {
+      this.stale = true;
+      effect.skip(to - from);
+      return;
+    }
+    if (this.stale) {
+      effect.clear();
+      effect.tune(this.knobs);
+      this.stale = false;
+    }
+    if (mix === 1 && goalMix === 1) {
+      effect.render(left, right, from, to);
+      return;
+    }
+    const frames = to - from;
+    const step = (goalMix - mix) / frames;
+    for (let i = 0; i < frames; i++) dryLeft[i] = left[from + i];
+    if (right !== null) for (let i = 0; i < frames; i++) dryRight[i] = right[from + i];
+    effect.render(left, right, from, to);
+    blend(left, dryLeft, from, frames, mix, step);
+    if (right !== null) blend(right, dryRight, from, frames, mix, step);
+  }
+
+  private renderFading(left: Float32Array, right: Float32Array | null, from: number, to: number): void {
+    const frames = to - from;
+    const { mix } = this;
+    for (let i = 0; i < frames; i++) oldLeft[i] = left[from + i];
+    if (right !== null) for (let i = 0; i < frames; i++) oldRight[i] = right[from + i];
+    this.renderMixed(this.oldEffect, oldLeft, right === null ? null : oldRight, 0, frames);
+    this.mix = mix;
+    this.renderMixed(this.effect, left, right, from, to);
+    const share = 1 - this.fade / this.fadeFrames;
+    const step = 1 / this.fadeFrames;
+    blend(left, oldLeft, from, frames, share, step);
+    if (right !== null) blend(right, oldRight, from, frames, share, step);
+    this.fade = Math.max(0, this.fade - frames);
+    if (this.fade === 0) this.endFade();
+  }
+
+  /** Time passes and nothing is fed or heard. */
+  skip(frames: number): void {
+    if (this.effect !== null) this.effect.skip(frames);
+    this.quiet += frames;
+  }
+
+  /** Forgets everything; the next sound starts on its own values. */
+  clear(): void {
+    if (this.fade > 0) this.endFade();
+    if (this.effect !== null) {
+      this.effect.clear();
+      this.effect.tune(this.knobs);
+      this.quiet = this.effect.reach() + 1;
+    }
+    this.fresh = true;
+    this.stale = false;
+    this.wide = false;
+  }
+
+  isIdle(): boolean {
+    return this.fade === 0 && (this.effect === null || this.quiet > this.effect.reach());
+  }
+}
+
+/** `io` becomes the share `mix` of itself and the rest of `other`, the share moving by `step` a frame, up to 1. */
+export function blend(
+  io: Float32Array,
+  other: Float32Array,
+  from: number,
+  frames: number,
+  mix: number,
+  step: number,
+): void {
+  let share = mix;
+  for (let i = 0; i < frames; i++) {
+    share += step;
+    if (share > 1) share = 1;
+    const dry = other[i];
+    io[from + i] = dry + share * (io[from + i] - dry);
+  }
+}
