@@ -105,14 +105,15 @@ export class AppQueuedEdits {
 
   /** Sends all that waits anywhere, before whatever needs the store complete: undo, saves, exports, removals. */
   _flushQueuedEdits(this: PelmatraApp): boolean {
+    // A copy: a flush takes itself out of the set.
+    const drafts = [...this._queuedDrafts];
     const sent = [
       this._flushPendingKitParam(),
       this._flushPendingCcControls(),
       this._flushPendingCcKnobs(),
       this._flushPendingParamReflect(),
       this._flushPendingKitFxReflect(),
-      // A copy: a flush takes itself out of the set.
-      ...[...this._queuedDrafts].map((flush) => flush.call(this)),
+      ...drafts.map((flush) => flush()),
     ];
     return sent.includes(true);
   }

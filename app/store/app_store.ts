@@ -13,6 +13,7 @@ import {
   type PatternViewKind,
   type PatternViewName,
   PROJECT_VIEWS,
+  patternOfView,
   type Snapshot,
   type StoreEngine,
   type ViewData,
@@ -154,6 +155,8 @@ export class AppStore {
       this._dropComposedSlots();
       this._revalidateHeldTracks();
     }
+    // Cells and lanes land apart, and a reader in between may have composed the pattern from one of them.
+    if (patternOfView(view) !== null) this._overlayInvalidate(view);
     if (view.startsWith('steps:')) this._noteStepSignature(view, this._snapRaw(view as `steps:${string}`));
   }
 
