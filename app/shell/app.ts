@@ -25,6 +25,7 @@ import type { AppQueuedEdits } from '../store/app_queued_edits';
 import type { AppReconcile } from '../store/app_reconcile';
 import type { AppStore } from '../store/app_store';
 import type { AppUndo } from '../store/app_undo';
+import { patternKitLabel } from '../store/compose';
 import { type StoreFields, storeFields } from '../store/fields';
 import type { AppTransport } from '../transport/app_transport';
 import type { AppVoiceForm } from '../voice/app_voice_form';
@@ -48,6 +49,7 @@ export class PelmatraApp {
   /** A span, not a number of samples: a count over it stays true at any rate of statistics. */
   static readonly XRUN_WINDOW_MS = 10_000;
 
+  static readonly patternKitLabel = patternKitLabel;
   static readonly _voiceNameFromFile = voiceNameFromFile;
   static readonly _incidentWhen = incidentWhen;
   static readonly _incidentSentence = incidentSentence;
@@ -120,14 +122,6 @@ export interface PelmatraApp
     AppMidiModel,
     AppModel,
     AppOverlay,
-    AppQueuedEdits,
-    AppReconcile,
-    AppUndo,
-    AppComposed,
-    AppHeldIds,
-    AppModel,
-    AppMidiModel,
-    AppEdits,
     AppQueuedEdits,
     AppReconcile,
     AppUndo,
