@@ -218,6 +218,7 @@ export class Sequencer {
       // The arpeggiator plays the whole note: it has no use for its retriggers.
       if (hit.nth > 0) return;
       const arp = this.arpFor(line.pad, lens);
+      arp.follow(this.clock, line.score, start, false);
       arp.run(start - 0.25);
       arp.add(0, hit.note, hit.velocity, start, start + hit.wholeBeats * framesPerBeat, settings, hit.override);
       return;

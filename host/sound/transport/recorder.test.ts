@@ -1,0 +1,142 @@
+import { describe, expect, test } from 'vitest';
+import { type CurvePoint, PARAM_IDS } from '../../../vocabulary/index';
+import { EVENT } from '../events';
+import { apply, type Command } from './commands';
+import { CELL, cells, Listener, note, project, step } from './fixture';
+import type { Recorded, RecordedPoint } from './recorder';
+import { layPoint } from './take';
+
+const BAR = 16 * CELL;
+
+function take(quantize = false, swing = 0, more: Command[] = []) {
+  const listener = new Listener(project({ patterns: [{ tracks: { pad1: { swing } } }] }));
+  let number = 0;
+  const send = (...commands: Command[]) => {
+    for (const command of commands) apply(listener.transport, ++number, command);
+  };
+  send(['setUiSelection', '', -1, true], ['setRecordConfig', quantize, 0, false], ...more, ['transportPlay', 0, false]);
+  const at = (frame: number) => listener.run(Math.ceil(frame / 64) * 64);
+  return { listener, send, at, placed: () => listener.transport.recorder.placed };
+}
+
+const hit = (pitch: number, lateMs = 0): Command => ['recordNoteOn', 'pad1', pitch, 0.8, lateMs];
+const notes = (placed: readonly Recorded[]) => placed.flatMap((one) => (one.kind === 'note' ? [one] : []));
+
+describe('recorded notes', () => {
+  test.each([
+    ['on the cell it falls in', 2.25, false, 0, 2, 0.25],
+    ['on the next one when hardly early', 2.875, false, 0, 3, -0.125],
+    ['quantized to the nearest', 2.625, true, 0, 3, 0],
+    ['past the last cell on the first of the next loop', 15.875, true, 0, 0, 0],
+    ['through swing', 1.5, true, 0.5, 1, 0],
+  ])('lands %s', (_, place, quantize, swing, cell, position) => {
+    const { send, at, placed } = take(quantize, swing);
+    at(place * CELL);
+    send(hit(60));
+    const [played] = notes(placed());
+    expect(played.cell).toBe(cell);
+    expect(played.position).toBeCloseTo(position, 1);
+  });
+
+  test('latencies are taken off; an implausible one is not', () => {
+    const { send, at, placed } = take(true, 0, [['setOutputLatency', CELL]]);
+    at(4 * CELL);
+    send(hit(60, 125), hit(61, 5000));
+    expect(notes(placed()).map(({ cell }) => cell)).toEqual([2, 3]);
+  });
+
+  test('its length follows the key, or what the latch makes of it; the end of a take stamps what is held', () => {
+    const { send, at, placed } = take();
+    const lengths = () => placed().flatMap((one) => (one.kind === 'length' ? [Math.round(one.length * 10) / 10] : []));
+    send(hit(60));
+    at(2 * CELL);
+    send(['recordNoteOff', 'pad1', 60], ['recordNoteOff', 'pad1', 60]);
+    expect(lengths()).toEqual([2]);
+    send(['setKbHold', 1], ['trigger', -1, 'pad1', 0, -1, 1, 62, false, -1, 'pat1', -1], hit(62));
+    send(['noteOff', -1, 'pad1', 0, 62], ['recordNoteOff', 'pad1', 62]);
+    at(5 * CELL);
+    send(['releaseKbLatched'], hit(64));
+    at(6 * CELL);
+    send(['recordEndAll'], ['recordNoteOff', 'pad1', 64]);
+    expect(lengths()).toEqual([2, 3, 1]);
+  });
+
+  test('it is silent in the loop it was played in, and sounds in the next', () => {
+    const { listener, send, at, placed } = take(true);
+    at(3.75 * CELL);
+    send(hit(60));
+    const [{ cell, position }] = notes(placed());
+    const list = cells(16, { [cell]: step([note(60, { position })]) });
+    listener.transport.stage(project({ patterns: [{ tracks: { pad1: { cells: list } } }] }), 2);
+    expect(listener.run(2 * BAR)).toEqual([[BAR + 4 * CELL, 60]]);
+  });
+
+  test('a count-in keeps what is played just before the first cell, and only that', () => {
+    const { send, at, placed } = take(false, 0, [['setMetronomeConfig', true, true, 1, true]]);
+    at(BAR - 2 * CELL);
+    send(hit(60));
+    at(BAR - CELL / 4);
+    send(hit(61));
+    expect(notes(placed()).map(({ note: pitch, cell, position }) => [pitch, cell, position])).toEqual([[61, 0, 0]]);
+  });
+
+  test('nothing is recorded while stopped or disarmed', () => {
+    const { send, placed } = take();
+    send(['setUiSelection', '', -1, false], hit(60), ['setUiSelection', '', -1, true], ['transportStop'], hit(60));
+    expect(placed()).toEqual([]);
+  });
+});
+
+describe('recorded knobs', () => {
+  const turn = (value: number): Command => ['recordParamPoint', 'pad1', PARAM_IDS.filterFreq, value];
+
+  test('points lie on the taper and in the loop; the lane yields until the stroke ends', () => {
+    const { listener, send, at, placed } = take();
+    send(turn(20));
+    at(8 * CELL);
+    send(turn(20000), ['recordParamEnd', 'pad1', PARAM_IDS.filterFreq]);
+    expect(placed()).toMatchObject([
+      { target: 'filterFreq', t: 0, v: 0, since: null, steps: 16, beats: 4 },
+      { target: 'filterFreq', t: 0.5, v: 1, since: 0 },
+    ]);
+    expect(listener.heard.filter(({ kind }) => kind === EVENT.touch).map(({ args }) => args[2])).toEqual([1, 0]);
+  });
+
+  test('a knob let go after Stop is moved by its lane again at the next Play', () => {
+    const { listener, send } = take();
+    send(['setParamTouch', -2, 'pad1', PARAM_IDS.gain, 1], ['transportStop']);
+    const last = listener.heard.filter(({ kind }) => kind === EVENT.touch || kind === EVENT.untouch).at(-1);
+    expect(last?.kind).toBe(EVENT.untouch);
+    expect(listener.transport.recorder.isTouched('pad1', PARAM_IDS.gain)).toBe(false);
+  });
+
+  const lane: CurvePoint[] = [0, 0.25, 0.5, 0.75].map((t) => ({ t, v: 0.5, b: 0 }));
+  const point = (t: number, since: number | null, overdub = false): RecordedPoint => ({
+    ...{ kind: 'point', stroke: 1, pattern: 'pat1', track: 'pad1', target: 'gain', steps: 16, beats: 4 },
+    ...{ t, v: 1, since, near: 0.01, overdub, controller: false },
+  });
+  const laid = (strokes: RecordedPoint[]) =>
+    strokes.reduce<readonly CurvePoint[]>(layPoint, lane).map(({ t, v }) => [Math.round(t * 100) / 100, v]);
+
+  test('a stroke replaces what it sweeps and keeps the rest in shape', () => {
+    expect(laid([point(0.2, null), point(0.4, 0.2), point(0.6, 0.4)])).toEqual([
+      ...[0, 0.19].map((t) => [t, 0.5]),
+      ...[0.2, 0.4, 0.6].map((t) => [t, 1]),
+      ...[0.61, 0.75].map((t) => [t, 0.5]),
+    ]);
+  });
+
+  test('a stroke over the end of the loop sweeps both sides', () => {
+    expect(laid([point(0.7, null), point(0.3, 0.7)])).toEqual([
+      [0.3, 1],
+      [0.31, 0.5],
+      [0.5, 0.5],
+      [0.69, 0.5],
+      [0.7, 1],
+    ]);
+  });
+
+  test('overdub joins the old points', () => {
+    expect(laid([point(0.2, null, true), point(0.4, 0.2, true)]).length).toBe(6);
+  });
+});

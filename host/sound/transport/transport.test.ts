@@ -1,0 +1,239 @@
+import { describe, expect, test } from 'vitest';
+import { type PatternId, playheadTrail, type RowId } from '../../../vocabulary/index';
+import { EVENT } from '../events';
+import { apply } from './commands';
+import { CELL, cells, Listener, type PatternSpec, project, step } from './fixture';
+import { afterPattern, afterRow, type Follower } from './song';
+
+const BAR = 16 * CELL;
+const trail = ({ transport }: Listener) => playheadTrail(transport.frame());
+const named = (next: Follower) =>
+  next.kind === 'pattern' ? next.pattern : next.kind === 'row' ? next.row.id : next.kind;
+
+describe('what follows a pass', () => {
+  const chain = { chainMode: 'chain', chainRepeat: 2, chainNext: 'pat2' } as const;
+  test.each<[string, PatternSpec, number, PatternId | null, string]>([
+    ['repeat goes on', {}, 9, null, 'again'],
+    ['a cue comes before a chain with passes left', chain, 1, 'pat3', 'pat3'],
+    ['a cue for the pattern that plays is spent', chain, 2, 'pat1', 'again'],
+    ['a cue for a pattern that is gone counts for nothing', {}, 1, 'pat9', 'again'],
+    ['a chain plays its passes', chain, 1, null, 'again'],
+    ['and moves on', chain, 2, null, 'pat2'],
+    ['a chain to nowhere stops', { ...chain, chainNext: null }, 2, null, 'stop'],
+    ['a chain to itself stops', { ...chain, chainNext: 'pat1' }, 2, null, 'stop'],
+  ])('%s', (_, pattern, passes, cue, next) => {
+    expect(named(afterPattern(project({ patterns: [pattern, {}, {}] }), 'pat1', passes, cue))).toBe(next);
+  });
+
+  test.each<[string, RowId, number, number, RowId | null, string]>([
+    ['a row plays its passes', 'row1', 0, 1, null, 'again'],
+    ['then the next row', 'row1', 0, 2, null, 'row2'],
+    ['a queued row comes before passes left', 'row1', 0, 1, 'row3', 'row3'],
+    ['the last row ends the song', 'row3', 2, 1, null, 'stop'],
+    ['a row that was removed gives way to the one in its place', 'row9', 1, 1, null, 'row2'],
+    ['or ends the song', 'row9', 3, 1, null, 'stop'],
+  ])('%s', (_, row, place, passes, queued, next) => {
+    const song = project({ song: [{ repeats: 2 }, {}, {}] });
+    expect(named(afterRow(song, { row, place, passes }, queued))).toBe(next);
+  });
+});
+
+describe('frames', () => {
+  test('a stopped transport follows every edit and command without rendering', () => {
+    const listener = new Listener(project({ song: [{ repeats: 2 }, { bpm: 60 }] }));
+    apply(listener.transport, 7, ['transportSetSongPointer', 'row2']);
+    listener.transport.stage(project({ song: [{ repeats: 2 }, { bpm: 60 }] }), 12);
+    expect(trail(listener)).toMatchObject({
+      playing: 0,
+      fence: 7,
+      gen: 12,
+      pointer: 'row2',
+      posCenti: 800,
+      posMs: 4000,
+    });
+  });
+
+  test('without an arrangement there is no position', () => {
+    expect(trail(new Listener(project()))).toMatchObject({ posCenti: -1, posMs: -1, pointer: null, repeat: -1 });
+  });
+
+  test('Play counts as playing only once a block has sounded, and its first cell is not skipped', () => {
+    const listener = new Listener(
+      project({ patterns: [{ tracks: { pad1: { cells: cells(16, { 0: step([60]) }) } } }] }),
+    );
+    listener.transport.play(false);
+    expect(trail(listener).playing).toBe(0);
+    expect(listener.run(64)).toEqual([[0, 60]]);
+    expect(trail(listener)).toMatchObject({ playing: 1, pattern: 'pat1' });
+  });
+
+  test('the cell under the playhead follows swing', () => {
+    const listener = new Listener(project({ patterns: [{ tracks: { pad1: { swing: 0.5 } } }] }));
+    listener.transport.play(false);
+    listener.run(1.4 * CELL);
+    expect(listener.transport.frame().slice(0, 2)).toEqual([1, 0]);
+    listener.run(1.6 * CELL);
+    expect(listener.transport.frame().slice(0, 2)).toEqual([1, 1]);
+  });
+
+  test('a cue and the pattern it becomes change in one frame', () => {
+    const chained = { chainMode: 'chain', chainNext: 'pat3' } as const;
+    const listener = new Listener(project({ patterns: [chained, {}, {}] }));
+    listener.transport.play(false);
+    listener.transport.queuePattern('pat2');
+    const seen = new Set<string>();
+    while (listener.transport.now < BAR + 640) {
+      listener.transport.advance(64);
+      const { pattern, pendingPattern, playing } = trail(listener);
+      seen.add(`${pattern} ${pendingPattern} ${playing}`);
+    }
+    expect([...seen]).toEqual(['pat1 pat2 1', 'pat2 null 1']);
+  });
+});
+
+describe('a song', () => {
+  const song = project({
+    patterns: [{ tracks: { pad1: { cells: cells(16, { 0: step([60]), 8: step([68]) }) } } }, { bpm: 90 }],
+    song: [
+      { repeats: 2, beats: 3, offset: 10 },
+      { pattern: 'pat2', bpm: 100 },
+    ],
+  });
+
+  test('a row turns its pattern by the offset and never gets longer', () => {
+    const listener = new Listener(song);
+    listener.transport.play(true);
+    // Two beats into a pattern of four: the third beat sounds first, the first one two beats later.
+    expect(listener.run(6 * 4 * CELL)).toEqual([0, 2, 3, 5].map((beat, i) => [beat * 4 * CELL, i % 2 ? 60 : 68]));
+  });
+
+  test('positions and the end are exact, each row at its own tempo', () => {
+    const listener = new Listener(song);
+    listener.transport.play(true);
+    const secondRow = 6 * 4 * CELL;
+    listener.run(secondRow + 28800);
+    expect(trail(listener)).toMatchObject({ songRow: 'row2', pointer: 'row2', repeat: 0, posCenti: 700, posMs: 3600 });
+    const end = secondRow + (4 * 48000 * 60) / 100;
+    listener.run(end - 64);
+    expect(trail(listener).playing).toBe(1);
+    listener.run(end + 64);
+    expect(trail(listener)).toMatchObject({ playing: 0, songRow: null, pointer: 'row1' });
+  });
+
+  test('Stop parks the pointer on the row that played, a second one on the first', () => {
+    const listener = new Listener(song);
+    listener.transport.setSongPointer('row2');
+    listener.transport.play(true);
+    listener.run(640);
+    listener.transport.stop();
+    expect(trail(listener)).toMatchObject({ playing: 0, pointer: 'row2' });
+    listener.transport.stopToTop();
+    expect(trail(listener)).toMatchObject({ playing: 0, pointer: 'row1' });
+    expect(listener.heard.some(({ kind }) => kind === EVENT.panic)).toBe(true);
+  });
+
+  test('leaving song mode plays on from the same place without what the row laid over it', () => {
+    const listener = new Listener(song);
+    listener.transport.play(true);
+    listener.run(4 * CELL);
+    listener.transport.leaveSongMode();
+    expect(trail(listener)).toMatchObject({ playing: 0 + 1, songRow: null, pattern: 'pat1', repeat: -1 });
+    expect(listener.run(12 * CELL)).toEqual([[2 * 4 * CELL, 60]]);
+  });
+});
+
+describe('edits while playing', () => {
+  const at = (bpm: number, patternBeats = 4) =>
+    project({
+      patterns: [{ bpm, patternBeats, tracks: { pad1: { cells: cells(16, { 0: step([60]), 8: step([68]) }) } } }],
+    });
+
+  test('a tempo is heard at once and loses no time before it', () => {
+    const listener = new Listener(at(120));
+    listener.transport.play(false);
+    listener.run(4 * CELL);
+    listener.transport.stage(at(60), 2);
+    expect(listener.run(20 * CELL)).toEqual([[4 * CELL + 4 * 2 * CELL, 68]]);
+  });
+
+  test('a pattern that becomes shorter than the place reached ends at the next sixteenth', () => {
+    const listener = new Listener(at(120));
+    listener.transport.play(false);
+    listener.run(9.5 * CELL);
+    listener.transport.stage({ ...at(120, 1), patterns: [{ ...at(120, 1).patterns[0], chainMode: 'chain' }] }, 2);
+    listener.run(10 * CELL - 64);
+    expect(trail(listener).playing).toBe(1);
+    listener.run(10 * CELL + 64);
+    expect(trail(listener).playing).toBe(0);
+  });
+
+  test('the playing pattern is deleted: the current one plays from its top, and a cue for a gone one is dropped', () => {
+    const full = project({ patterns: [{}, { tracks: { pad1: { cells: cells(16, { 0: step([72]) }) } } }, {}] });
+    const listener = new Listener(full);
+    listener.transport.play(false);
+    listener.transport.queuePattern('pat3');
+    listener.run(640);
+    const left = { ...full, patterns: [full.patterns[1]], cursor: { currentSongPattern: 'pat2' as const, octave: 0 } };
+    listener.transport.stage(left, 2);
+    expect(listener.run(704)).toEqual([[640, 72]]);
+    expect(trail(listener)).toMatchObject({ playing: 1, pattern: 'pat2', pendingPattern: null });
+  });
+
+  test('another kit takes over at the same place; sounding notes keep their ends', () => {
+    const kits = { kit1: { pad1: {} }, kit2: { pad2: {} } };
+    const list = cells(16, {
+      0: step([60], { notes: step([60]).notes.map((one) => ({ ...one, length: 4 })) }),
+      2: step([62]),
+    });
+    const on = (kitId: 'kit1' | 'kit2') =>
+      project({ kits, patterns: [{ kitId, tracks: { [kitId === 'kit1' ? 'pad1' : 'pad2']: { cells: list } } }] });
+    const listener = new Listener(on('kit1'));
+    listener.transport.play(false);
+    listener.run(CELL);
+    listener.transport.stage(on('kit2'), 2);
+    listener.run(5 * CELL);
+    const notes = listener.heard.filter(({ kind }) => kind === EVENT.noteOn);
+    expect(notes.map(({ frame, args }) => [frame, args[0]])).toEqual([
+      [0, 1],
+      [2 * CELL, 2],
+    ]);
+    expect(listener.lengths()[0].to).toBe(4 * CELL);
+    expect(trail(listener).deck).toBe(1);
+  });
+});
+
+describe('count-in and a rebuilt stream', () => {
+  test('one bar of clicks leads in, at the slowest tempo too, and says that it plays', () => {
+    const listener = new Listener(
+      project({ patterns: [{ bpm: 20 }], song: [{}], info: { timeSigNum: 32, timeSigDen: 4 } }),
+    );
+    apply(listener.transport, 1, ['setMetronomeConfig', false, true, 1, true]);
+    apply(listener.transport, 2, ['setUiSelection', '', -1, true]);
+    listener.transport.play(true);
+    listener.run(48000);
+    expect(trail(listener)).toMatchObject({ playing: 1, songRow: 'row1', posCenti: 0 });
+    expect(listener.transport.frame()[1]).toBe(-1);
+    listener.run(32 * 144000 + 64);
+    expect(listener.transport.frame()[1]).toBe(0);
+  });
+
+  test('the transport goes on in another audio thread, its cue kept, and never says that it stopped', () => {
+    const two = project({ patterns: [{}, {}] });
+    const old = new Listener(two);
+    apply(old.transport, 41, ['transportPlay', 0, false]);
+    apply(old.transport, 42, ['transportQueuePattern', 'pat2']);
+    old.run(3 * CELL);
+    const fresh = new Listener(two, 44100);
+    fresh.transport.resume(trail(old));
+    expect(trail(fresh)).toMatchObject({ playing: 1, pattern: 'pat1', pendingPattern: 'pat2', fence: 42 });
+  });
+
+  test('another project stops everything and takes the pointer to its first row', () => {
+    const listener = new Listener(project({ song: [{}, {}] }));
+    listener.transport.setSongPointer('row2');
+    listener.transport.play(true);
+    listener.run(64);
+    listener.transport.stage(project({ song: [{}, {}] }), 2, true);
+    expect(trail(listener)).toMatchObject({ playing: 0, pointer: 'row1', songRow: null });
+  });
+});
