@@ -103,9 +103,9 @@ export class Door {
   }
 
   private refuse(id: number, action: string, error: unknown): void {
-    const text = `${action}: ${error instanceof Error ? error.message : String(error)}`;
+    const text = error instanceof Error ? error.message : String(error);
     if (id) this.answered.push([id, 'fault', text]);
-    else console.error(text);
+    else console.error(`[engine] ${action}: ${text}`);
     this.sendSoon();
   }
 
