@@ -15,7 +15,7 @@ export interface KnobHooks {
   readonly onRelease?: () => void;
 }
 
-export interface KnobOptions<V extends KnobValue = number> extends KnobHooks {
+export interface KnobOptions<V = number> extends KnobHooks {
   /** Equal travel is an equal ratio; needs a range above 0. */
   readonly log?: boolean;
   /** A controller taper, which also works from 0. */
@@ -51,6 +51,9 @@ const ACCEL_MIN_DT = 4;
 const TAP_SLOP_PX = 8;
 const DOUBLE_TAP_KNOB_MS = 350;
 
+/** The arc around the body that shows, at arm's length, how far the knob is turned: 270 degrees over the top. */
+const TRAVEL = 'M8.82 29.18A14.4 14.4 0 1 1 29.18 29.18';
+
 /** A finger or the mouse on the knob. */
 interface Press {
   readonly finger: number | 'mouse';
@@ -65,7 +68,8 @@ interface Press {
   changing: boolean;
 }
 
-export class Knob<V extends KnobValue = number> {
+/** `V` is what the knob answers: numbers, or the texts of its `values`. */
+export class Knob<V = number> {
   static openValueDialog = openValueDialog;
 
   value: V;
@@ -80,6 +84,7 @@ export class Knob<V extends KnobValue = number> {
   readonly el: HTMLElement;
   readonly svg: SVGSVGElement;
   private readonly pointer: SVGLineElement;
+  private readonly turned: SVGPathElement;
   private readonly caption: HTMLElement;
   private readonly readout: HTMLElement;
 
@@ -105,6 +110,8 @@ export class Knob<V extends KnobValue = number> {
 
     this.el = createEl('div', { class: 'knob-wrap' }, container);
     this.svg = createEl('svg', { class: 'knob-canvas', viewBox: '0 0 38 38', width: 38, height: 38 }, this.el, SVG_NS);
+    createEl('path', { class: 'knob-travel', d: TRAVEL }, this.svg, SVG_NS);
+    this.turned = createEl('path', { class: 'knob-turned', d: TRAVEL, pathLength: 1 }, this.svg, SVG_NS);
     createEl('circle', { class: 'knob-ring', cx: 19, cy: 19, r: 12, fill: 'url(#knobBody)' }, this.svg, SVG_NS);
     this.pointer = createEl('line', { class: 'knob-pointer' }, this.svg, SVG_NS);
     createEl('circle', { class: 'knob-status', cx: 31, cy: 7, r: 2 }, this.svg, SVG_NS);
@@ -112,7 +119,7 @@ export class Knob<V extends KnobValue = number> {
     this.readout = textEl('div', 'knob-value', '', this.el);
 
     this.value = value;
-    this.setValue(value);
+    this.setValue(value as KnobValue);
     this._bindEvents();
   }
 
@@ -160,7 +167,7 @@ export class Knob<V extends KnobValue = number> {
   }
 
   _indexForValue(value: unknown): number {
-    return indexForValue(this.values ?? [], value);
+    return indexForValue((this.values ?? []) as readonly KnobValue[], value);
   }
 
   _inRange(value: KnobValue): KnobValue {
@@ -190,11 +197,13 @@ export class Knob<V extends KnobValue = number> {
   }
 
   _draw(): void {
-    const angle = (0.75 + clampTo(this._valueToNorm(this.value) || 0, 0, 1) * 1.5) * Math.PI;
+    const position = clampTo(this._valueToNorm(this.value as KnobValue) || 0, 0, 1);
+    const angle = (0.75 + position * 1.5) * Math.PI;
     const cos = Math.cos(angle);
     const sin = Math.sin(angle);
     const ends = { x1: 19 + 7 * cos, y1: 19 + 7 * sin, x2: 19 + 10 * cos, y2: 19 + 10 * sin };
     for (const [name, end] of Object.entries(ends)) this.pointer.setAttribute(name, end.toFixed(3));
+    this.turned.setAttribute('stroke-dasharray', `${position.toFixed(4)} 2`);
     this.readout.textContent = this._readoutText();
   }
 
@@ -229,9 +238,10 @@ export class Knob<V extends KnobValue = number> {
   }
 
   private _grab(finger: Press['finger'], { clientX: x, clientY: y }: PointXY, time: number): void {
-    const position = clampTo(this._valueToNorm(this.value) || 0, 0, 1);
+    const position = clampTo(this._valueToNorm(this.value as KnobValue) || 0, 0, 1);
     this.press = { finger, startX: x, startY: y, x, y, time, gain: 1, position, changing: false };
     this._followPress(true);
+    this.el.classList.add('knob-grabbed');
     this.options.onGrab?.();
   }
 
@@ -300,6 +310,7 @@ export class Knob<V extends KnobValue = number> {
     if (!this.press) return;
     this.press = null;
     this._followPress(false);
+    this.el.classList.remove('knob-grabbed');
     this.options.onRelease?.();
   }
 
@@ -352,13 +363,13 @@ export class Knob<V extends KnobValue = number> {
     openValueDialog({
       title: this.label,
       get value() {
-        return current();
+        return current() as KnobValue;
       },
       min: this.min,
       max: this.max,
       decimals: options.decimals,
       units: options.units,
-      values: this.values,
+      values: this.values as readonly KnobValue[] | undefined,
       labels: this.labels,
       index: this.index,
       readOnly: this.laneLocked && !this._laneRecordable(),

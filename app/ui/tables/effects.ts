@@ -1,7 +1,23 @@
 // The knobs of an effect slot. The engine owns which generic slots a type uses and where they start; here are their
 // order and their words, and the checks that keep the two in step.
 
-import { FX_SLOT_USAGE, FX_TYPE_DEFAULTS, FX_TYPE_FAMILY, ownValue } from '../../../vocabulary';
+import { FX_SLOT_USAGE, FX_TYPE_DEFAULTS, FX_TYPE_FAMILY, ownValue, type PAD_EFFECT_TYPES } from '../../../vocabulary';
+
+/** What each effect is called, in every list and notice. */
+export const FX_TYPE_LABELS: Readonly<Record<(typeof PAD_EFFECT_TYPES)[number], string>> = {
+  none: 'None',
+  overdrive: 'Overdrive',
+  distortion: 'Distortion',
+  saturation: 'Saturation',
+  bitcrusher: 'Bitcrusher',
+  srreducer: 'SR reducer',
+  reverb: 'Reverb',
+  delay: 'Delay',
+  transient: 'Transient',
+  chorus: 'Chorus',
+  phaser: 'Phaser',
+  flanger: 'Flanger',
+};
 
 export type FxSlot = 'mix' | 'tone' | 'p1' | 'p2' | 'p3' | 'p4' | 'p5';
 
