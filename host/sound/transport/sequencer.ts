@@ -78,6 +78,8 @@ export class Sequencer {
   runsOn: () => boolean = () => true;
   /** Whether a hand holds a parameter away from its lane. */
   isTouched: (track: TrackId, param: number) => boolean = () => false;
+  /** A track that is heard whatever mutes and solos say, in a render of it alone. */
+  alone: TrackId | null = null;
   private heard: Heard[] = [];
   private readonly arps = new Map<number, Arpeggiator>();
   /** Arpeggiators of tracks that the playing pattern does not have. */
@@ -106,7 +108,7 @@ export class Sequencer {
         pad,
         score: scoreOf(project.cells[pattern.id]?.[pad.id] ?? TRACK_ABSENT.pattern.steps, timing),
         lens: track.lensed ? lens : PLAIN_LENS,
-        audible: !track.muted && (!solo || track.soloed) && !row?.disabled?.includes(pad.id),
+        audible: pad.id === this.alone || (!track.muted && (!solo || track.soloed) && !row?.disabled?.includes(pad.id)),
         arpLanes: (lanes[pad.id] ?? NO_LANES).filter(({ target }) => target.startsWith('arp')),
         loopsBefore: row ? 0 : (this.loopsOf.get(`${pattern.id} ${pad.id}`) ?? 0),
       };
@@ -121,6 +123,15 @@ export class Sequencer {
       arp?.clear(false);
     }
     this.sortArps();
+  }
+
+  /** Ends what tracks play that are gone: a device would hold their notes for ever. */
+  drop(isGone: (track: TrackId) => boolean, frame: number): void {
+    for (const { track } of this.lines) {
+      if (!isGone(track.id)) continue;
+      this.notes.release(track.number, frame);
+      this.arps.get(track.number)?.clear(true);
+    }
   }
 
   /** Nothing plays: arpeggiators under held keys go on by themselves. */

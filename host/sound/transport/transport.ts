@@ -19,13 +19,13 @@ import { Clock, edgeOf, frameOf } from './clock';
 import { Hands } from './hands';
 import { Metronome } from './metronome';
 import { Notes, Outlet, type Sink } from './notes';
+import { Place } from './place';
 import { Recorder } from './recorder';
 import { Sequencer, type Span } from './sequencer';
 import {
   afterPattern,
   afterRow,
   type Follower,
-  passBeats,
   patternOf,
   placeOfRow,
   rowStart,
@@ -36,23 +36,6 @@ import { type Lens, pitchLens } from './track';
 
 /** Old kits that may ring beside the one that plays. */
 const RINGING = 2;
-
-/** Where the music is. Beats count from where the pattern's tracks all stood at their top. */
-interface Place {
-  pattern: PatternHead;
-  /** The row that plays, null in the pattern player; where it last stood; its transpose, which holds until it ends. */
-  row: SongRow | null;
-  rowPlace: number;
-  transpose: number;
-  /** Passes done since the pattern or row was entered. */
-  passes: number;
-  /** Beats at which this pass began and ends, and its own length where a row gives one. */
-  from: number;
-  end: number;
-  length: number | null;
-  /** Beats played since the pattern or row was entered, up to this pass. */
-  played: number;
-}
 
 export class Transport {
   readonly clock: Clock;
@@ -86,6 +69,8 @@ export class Transport {
   private starting = false;
   private nextClick = 0;
   private plays = 0;
+  /** Rows last exactly what they say: one track alone loops over its own beats, whole sixteenths or not. */
+  private exact = false;
   private readonly entries = new Map<string, number>();
   private idleKit: KitId | null = null;
   private idleTempo = 0;
@@ -138,6 +123,7 @@ export class Transport {
     if (placeOfRow(project, this.queued) < 0) this.queued = null;
     if (!patternOf(project, this.cue)) this.cue = null;
     this.hands.staged(project);
+    this.sequencer.drop((track) => this.hands.kitOf(track) === null, this.now);
     if (this.place) this.restage(project, this.place, before);
     this.idle();
   }
@@ -169,7 +155,7 @@ export class Transport {
     }
     const { pattern: old } = place;
     place.pattern = pattern;
-    if (pattern.patternBeats !== old.patternBeats && place.length === null) this.measure(place);
+    if (pattern.patternBeats !== old.patternBeats) place.resize(this.span.from);
     this.takeKit(pattern.kitId, this.now);
     this.load(this.now);
     const lanes = project.lanes[pattern.id];
@@ -177,20 +163,9 @@ export class Transport {
       this.tell(this.now);
   }
 
-  /** Sets the end of the pass. When the place is past it already, that is the next sixteenth. */
-  private measure(place: Place): void {
-    const length = place.length ?? passBeats(place.pattern.patternBeats);
-    const reached = Math.ceil((this.span.from - place.from) * 4 - 1e-9) / 4;
-    place.end = place.from + Math.max(length, reached);
-  }
-
-  private tempo(place: Place): number {
-    return place.row?.bpm ?? place.pattern.bpm;
-  }
-
   /** Whether the tempo has changed. */
   private keepTempo(place: Place): boolean {
-    const bpm = this.tempo(place);
+    const { bpm } = place;
     if (bpm === this.clock.bpm) return false;
     this.notes.stretch(this.now, this.clock.bpm / bpm);
     this.clock.start(this.now, this.clock.beatAt(this.now), bpm);
@@ -346,20 +321,9 @@ export class Transport {
     const place = this.place;
     if (!place?.row) return;
     this.pointer = place.row.id;
-    const length = passBeats(place.pattern.patternBeats);
-    const beat = Math.max(place.from, this.clock.beatAt(this.now));
-    const from = Math.floor(beat / length + 1e-9) * length;
-    Object.assign(place, {
-      row: null,
-      transpose: 0,
-      length: null,
-      passes: 0,
-      played: place.played + from - place.from,
-      from,
-    });
+    place.leaveRow(Math.max(this.span.from, this.clock.beatAt(this.now)));
     this.queued = null;
     this.moves++;
-    this.measure(place);
     this.load(this.now);
     this.keepTempo(place);
     this.tell(this.now);
@@ -435,13 +399,7 @@ export class Transport {
   private runsOn(): boolean {
     const place = this.place!;
     if (this.follower().kind !== 'again') return false;
-    return !place.row || (place.row.pattern === place.pattern.id && this.nextFrom(place) === place.end);
-  }
-
-  /** Where the next pass over the same row or pattern begins. */
-  private nextFrom({ row, pattern, passes, from }: Place): number {
-    const length = passBeats(pattern.patternBeats);
-    return row ? ((row.offset ?? 0) % length) + (passes + 1) * length : from + length;
+    return !place.row || (place.row.pattern === place.pattern.id && place.nextFrom === place.end);
   }
 
   /** The end of a pass. */
@@ -468,11 +426,7 @@ export class Transport {
       return;
     }
     const { end } = place;
-    place.played += end - place.from;
-    place.from = this.nextFrom(place);
-    place.passes++;
-    if (place.row) place.length = rowLength(place.row);
-    place.end = place.from + (place.length ?? passBeats(place.pattern.patternBeats));
+    place.repeat();
     this.clock.start(moment, place.from, this.clock.bpm);
     if (place.from === end) return;
     this.leap(place);
@@ -497,33 +451,21 @@ export class Transport {
     this.sequencer.entered = (this.entries.get(entry) ?? 0) + 1;
     this.entries.set(entry, this.sequencer.entered);
 
-    const patternLength = passBeats(pattern.patternBeats);
-    const from = row ? ((row.offset ?? 0) % patternLength) + passes * patternLength : 0;
-    const length = row ? rowLength(row) : null;
-    const place: Place = {
-      pattern,
-      row,
-      rowPlace: placeOfRow(this.project, row?.id ?? null),
-      transpose: passes > 0 && before ? before.transpose : (row?.transpose ?? 0),
-      passes,
-      from,
-      end: from + (length ?? patternLength),
-      length,
-      played: 0,
-    };
+    const transpose = passes > 0 && before ? before.transpose : (row?.transpose ?? 0);
+    const place = new Place(pattern, row, placeOfRow(this.project, entry as RowId), transpose, passes, this.exact);
     this.place = place;
     if (passes === 0) this.queued = null;
     this.nextClick = 0;
     this.leap(place);
-    const bpm = this.tempo(place);
+    const { bpm } = place;
     if (before && bpm !== this.clock.bpm) this.notes.stretch(moment, this.clock.bpm / bpm);
-    this.clock.start(moment, from, bpm);
+    this.clock.start(moment, place.from, bpm);
     const frame = frameOf(moment);
     this.takeKit(pattern.kitId, frame);
     this.load(frame);
     if (this.recorder.run) {
       this.recorder.moved(frame);
-      this.recorder.run = { pattern: pattern.id, top: from, countedIn: false };
+      this.recorder.run = { pattern: pattern.id, top: place.from, countedIn: false };
     }
     this.tell(frame);
   }
@@ -544,6 +486,27 @@ export class Transport {
     this.decks.pop();
     this.sink.post(frame, EVENT.releaseAll, idToWire(oldest), Math.floor(0.05 * this.rate), 0, 0, 0, 0, null);
     this.sink.post(frame + Math.floor(0.05 * this.rate), EVENT.cutTails, idToWire(oldest), 0, 0, 0, 0, 0, null);
+  }
+
+  // Renders
+
+  /** Arms the whole arrangement from its top for a render. `alone`: a track that is heard whatever its mute says. */
+  arm(exact: boolean, alone: TrackId | null): void {
+    this.exact = exact;
+    this.sequencer.alone = alone;
+    this.pointer = null;
+    this.plays = 0;
+    this.play(true);
+  }
+
+  /** The length of what is armed, by the same arithmetic that plays it. Uses the transport up. */
+  framesLeft(): number {
+    let end = this.now;
+    while (this.place) {
+      end = this.clock.frameAt(this.place.end);
+      this.moveOn(end);
+    }
+    return frameOf(end);
   }
 
   // What the page sees
@@ -611,9 +574,4 @@ export class Transport {
     if (patternOf(project, trail.pendingPattern)) this.cue = trail.pendingPattern;
     if (placeOfRow(project, trail.pending) >= 0) this.queued = trail.pending;
   }
-}
-
-/** A row's own length of one pass; null for the pattern's. */
-function rowLength(row: SongRow): number | null {
-  return row.beats === null ? null : passBeats(row.beats);
 }

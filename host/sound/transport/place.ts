@@ -1,0 +1,86 @@
+// Where the music is: a pattern, perhaps on a row of the song, and the pass over it that runs now. Beats count from where all
+// tracks of the pattern stood at their top.
+
+import type { PatternHead, SongRow } from '../../../vocabulary/index';
+import { passBeats } from './song';
+
+export class Place {
+  /** Passes done since the pattern or row was entered. */
+  passes: number;
+  /** Beats at which this pass began and ends. */
+  from: number;
+  end: number;
+  /** Beats played since the pattern or row was entered, up to this pass. */
+  played = 0;
+  /** The row's own length of a pass, as it was when the pass began; null for the pattern's. */
+  private length: number | null;
+
+  constructor(
+    public pattern: PatternHead,
+    /** Null in the pattern player. */
+    public row: SongRow | null,
+    /** Where the row last stood in the arrangement. */
+    public rowPlace: number,
+    /** What the row adds. It holds until the row ends. */
+    public transpose: number,
+    passes: number,
+    /** The row lasts exactly what it says, whole sixteenths or not. */
+    private readonly exact: boolean,
+  ) {
+    this.passes = passes;
+    this.from = row ? this.rowFrom(row, passes) : 0;
+    this.length = this.rowLength();
+    this.end = this.from + this.passBeats;
+  }
+
+  get bpm(): number {
+    return this.row?.bpm ?? this.pattern.bpm;
+  }
+
+  private get passBeats(): number {
+    return this.length ?? passBeats(this.pattern.patternBeats);
+  }
+
+  private rowLength(): number | null {
+    const beats = this.row?.beats ?? null;
+    return beats === null || this.exact ? beats : passBeats(beats);
+  }
+
+  /** Every pass over a row begins at its offset, however long the row is. */
+  private rowFrom({ offset = 0 }: SongRow, passes: number): number {
+    const length = passBeats(this.pattern.patternBeats);
+    return (offset % length) + passes * length;
+  }
+
+  /** Where the next pass over the same row or pattern begins. */
+  get nextFrom(): number {
+    return this.row ? this.rowFrom(this.row, this.passes + 1) : this.from + passBeats(this.pattern.patternBeats);
+  }
+
+  repeat(): void {
+    const from = this.nextFrom;
+    this.played += this.end - this.from;
+    this.from = from;
+    this.passes++;
+    this.length = this.rowLength();
+    this.end = from + this.passBeats;
+  }
+
+  /** The pattern's length has changed. When the place is past the new end already, the next sixteenth ends the pass. */
+  resize(reached: number): void {
+    const sixteenth = Math.ceil((reached - this.from) * 4 - 1e-9) / 4;
+    this.end = this.from + Math.max(this.passBeats, sixteenth);
+  }
+
+  /** Drops all that the row has laid over the pattern. Its passes count from here. */
+  leaveRow(reached: number): void {
+    this.row = null;
+    this.transpose = 0;
+    this.length = null;
+    this.passes = 0;
+    const from = Math.floor(reached / this.passBeats + 1e-9) * this.passBeats;
+    this.played += from - this.from;
+    this.from = from;
+    this.resize(reached);
+  }
+}
