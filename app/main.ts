@@ -25,7 +25,9 @@ import './shell/app_dialogs';
 import './shell/app_page';
 import './shell/later';
 import './lifecycle/app_audio';
+import './lifecycle/app_health';
 import './lifecycle/app_persistence';
+import './lifecycle/app_reports';
 import './grid/app_grid';
 import './grid/app_keyboard';
 import './transport/app_transport';
@@ -36,10 +38,6 @@ import './arrangement/app_arrangement';
 import './modulation/app_modulation';
 import './midi/app_midi';
 import './shell/soon';
-
-declare global {
-  var app: PelmatraApp | undefined;
-}
 
 const start = () => {
   globalThis.app = new PelmatraApp();

@@ -11,7 +11,9 @@ import type { AppGrid } from '../grid/app_grid';
 import type { AppKeyboard } from '../grid/app_keyboard';
 import type { RibbonKeyboard } from '../grid/ribbon_keyboard';
 import type { AppAudio } from '../lifecycle/app_audio';
+import type { AppHealth } from '../lifecycle/app_health';
 import type { AppPersistence } from '../lifecycle/app_persistence';
+import type { AppReports } from '../lifecycle/app_reports';
 import type { AppMidi } from '../midi/app_midi';
 import type { AppModulation } from '../modulation/app_modulation';
 import type { AppSidebar } from '../sidebar/app_sidebar';
@@ -39,6 +41,11 @@ import { FILE_EXT, FILE_FOLDER_KINDS, FILE_MIME, FILE_NOUN, FILE_PRESETS, voiceN
 import { HeldKeyMap } from './held_keys';
 import type { AppLater } from './later';
 import { incidentSentence, incidentWhen, pinWhen, reportContainsLine } from './wording';
+
+declare global {
+  /** The one view object, from the moment the document has loaded. */
+  var app: PelmatraApp | undefined;
+}
 
 export class PelmatraApp {
   static readonly FILE_EXT = FILE_EXT;
@@ -131,7 +138,9 @@ export interface PelmatraApp
     AppPage,
     AppLater,
     AppAudio,
+    AppHealth,
     AppPersistence,
+    AppReports,
     AppGrid,
     AppKeyboard,
     AppTransport,

@@ -19,9 +19,13 @@ import type {
   VoicePicture,
 } from '../engine/audio_engine_plugin';
 import type { NativeAudioEngine } from '../engine/audio_native';
+import type { XrunWindow } from '../lifecycle/meters';
+import type { DryStarts } from '../lifecycle/notices';
 import { PAD_COUNT } from '../store/compose';
 import type { Timer } from '../store/fields';
 import type { Knob } from '../ui/knob';
+import { PeakPoll } from '../ui/peak_poll';
+import type { VuState } from '../ui/tables/vu';
 
 /** A mounted drawing, and how it is painted again. */
 export interface Redraw {
@@ -78,7 +82,7 @@ export class PreferenceFields {
   randomizeSteps: Readonly<Record<string, object>> = {};
   randomizeVary: Readonly<Record<string, object>> = {};
   randomizeNew: Readonly<Record<string, object>> = {};
-  randomizeSoundMode: Readonly<Record<string, 'vary' | 'new'>> = {};
+  randomizeSoundMode: Readonly<Record<string, string>> = {};
   bleRemembered: readonly string[] = [];
   bleAuto = true;
   midiRig: MidiRig | null = null;
@@ -97,11 +101,16 @@ export class SamplePreviewFields {
 export class HealthFields {
   /** The crash of an earlier run that nobody has reported or dismissed yet. */
   _pendingIncident: Incident | null = null;
-  /** Moments, and how many underruns there had been by then. */
-  _xrunWindow: [at: number, xruns: number][] = [];
-  _dryStats: Readonly<Record<string, unknown>> | null = null;
+  _errorCaptured = false;
+  _xrunWindow: XrunWindow = [];
+  _dryStats: DryStarts | null = null;
   _dryDismissedTotal = 0;
   _dryWarnedTotal = 0;
+  _masterVuActive = false;
+  readonly _masterVuPoll = new PeakPoll();
+  readonly _masterVuState: VuState = { hold: 0 };
+  /** The newest answer, until it has been painted. */
+  _masterVuPeak = 0;
   /** What the Settings screen listens to while it is up. */
   _audioStatsSub: Parameters<NativeAudioEngine['removeStatsListener']>[0] | null = null;
   _audioRestartSub: Parameters<NativeAudioEngine['removeDeviceChangeListener']>[0] | null = null;
@@ -264,8 +273,7 @@ export class SaveFields {
 export class ClipboardFields {
   /** The track that an open load into a new track made: it sounds, but is not part of the document yet. */
   _provisionalPad: TrackId | null = null;
-  /** The track that an open audition owns. While there is one, nothing is saved. */
-  _previewPad: TrackId | null = null;
+  _previewPadVal: TrackId | null = null;
   _stepClipboard = false;
   /** What was last copied, by kind. The copies themselves are the store's. */
   _clipboard: Record<'pad' | 'track' | 'step' | 'pattern' | 'mod' | 'lane', unknown> = {
@@ -290,7 +298,7 @@ export class ViewFields {
   /** Whether the layout is the upright one. Follows the screen, not the preference. */
   portraitMode = false;
   /** The storage layer of the file browser, where there is one. */
-  _fileStore: object | null = null;
+  _fileStore: { fixedRoots?: boolean } | null = null;
 }
 
 /** Every field but the store bridge's, freshly made. */

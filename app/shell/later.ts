@@ -1,6 +1,7 @@
 // What the app does not do yet. Both halves shrink: whoever builds an action takes its member out of the class and its
 // control off the list, and the last one deletes this file.
 
+import type { Incident } from '../engine/audio_engine_plugin';
 import { installMixin, type PelmatraApp } from './app';
 
 /** Controls that are not drawn, because their action is not built: a button that does nothing is worse than none. */
@@ -45,6 +46,11 @@ export class AppLater {
   // Start
   _maybeShowBootDialogs(): void {}
   _openQuickStartDialog(): void {}
+  _openReportDialog(_incident?: Incident | null): void {}
+  _reportRecovered(_changes: number): void {}
+  _reportFellBackToPrev(): void {}
+  _reportDroppedFields(_dropped?: readonly string[]): void {}
+  _checkPendingOpen(): void {}
 
   // Samples
   _onSamplePreview(_state: unknown): void {}

@@ -5,27 +5,6 @@ import { byId } from '../ui/html';
 import { PelmatraApp } from './app';
 
 const NAMES = [
-  // lifecycle
-  '_installErrorCapture',
-  '_loadState',
-  '_bootSeedWhenReady',
-  '_bootAudioWhenReady',
-  '_applyBackgroundMode',
-  '_requestWakeLock',
-  '_releaseWakeLock',
-  '_startCpuMonitor',
-  '_startMasterVuLoop',
-  '_startXrunTelemetry',
-  '_startDryStartWatch',
-  '_schedulePauseStream',
-  '_resumeStream',
-  '_repaintAfterWake',
-  '_flushSaveNow',
-  '_scheduleSave',
-  '_cancelPreviewSession',
-  '_refreshLowMemoryUi',
-  '_refreshDryStartUi',
-  '_initAudio',
   // grid and keyboard
   '_renderPads',
   '_renderSequencer',
@@ -35,6 +14,8 @@ const NAMES = [
   '_makeRibbon',
   '_syncKbHeldClass',
   '_syncKbHoldToEngine',
+  '_syncNoteVelocityToEngine',
+  '_selectPad',
   '_releaseHeldKeysOnInterrupt',
   '_showGestureHint',
   '_reconcileHeldTouches',
@@ -47,6 +28,7 @@ const NAMES = [
   '_unlatchNote',
   // transport
   '_registerRemoteTransportListener',
+  '_adoptEngineTransport',
   '_stop',
   '_pullTransport',
   '_meetPlayingPattern',
@@ -58,9 +40,12 @@ const NAMES = [
   '_renderSidebarStep',
   '_drawerOpen',
   // arrangement, MIDI
+  '_applyKitNames',
+  '_setViewedSlot',
   '_refreshPatternSelect',
   '_onRemotePatternSelect',
   '_initMidi',
+  '_routeLatencyComp',
   '_keepMidiRig',
 ];
 

@@ -1,0 +1,4 @@
+/** Runs once the page has been painted as it stands now: a dialog before that would hide behind the start. */
+export function afterPaint(run: () => void): void {
+  requestAnimationFrame(() => requestAnimationFrame(() => run()));
+}

@@ -1,0 +1,51 @@
+// How a failure and the end of an earlier run are put into texts. Whatever is handed in here may itself be broken, and a
+// report must not fail into another one.
+
+import type { ExitRecord } from '../engine/audio_engine_plugin';
+
+/** What a crash record holds. */
+export type Crash = readonly [message: string, location: string, stack: string];
+
+function textOf(value: unknown): string {
+  try {
+    return value === undefined || value === null ? '' : String(value);
+  } catch {
+    return '';
+  }
+}
+
+function field(thing: unknown, name: 'message' | 'stack'): string {
+  try {
+    return textOf((thing as Record<string, unknown> | null | undefined)?.[name]);
+  } catch {
+    return '';
+  }
+}
+
+export function crashOfError(event: Partial<ErrorEvent>): Crash {
+  const { error, filename } = event;
+  const message = field(error, 'message') || textOf(error) || textOf(event.message) || 'unknown error';
+  const location = filename ? `${filename}:${event.lineno ?? 0}:${event.colno ?? 0}` : '';
+  return [message, location, field(error, 'stack')];
+}
+
+export function crashOfRejection(reason: unknown): Crash {
+  return [field(reason, 'message') || textOf(reason) || 'unhandled rejection', '', field(reason, 'stack')];
+}
+
+/** The app ended itself, or the user closed it. */
+const ORDERLY_EXITS: readonly number[] = [1, 10, 11];
+
+export function exitLine({ reason, reasonName, timestamp, description }: ExitRecord): {
+  readonly line: string;
+  readonly orderly: boolean;
+} {
+  const at = new Date(Number(timestamp));
+  // A date out of range has no text.
+  const when = Number.isNaN(at.getTime()) ? 'at an unknown time' : at.toISOString();
+  const more = description ? ` — ${description}` : '';
+  return {
+    line: `[exit] previous run ended: ${reasonName} (${when})${more}`,
+    orderly: ORDERLY_EXITS.includes(reason),
+  };
+}
