@@ -1,0 +1,224 @@
+/**
+ * Which voice a note gets: hits of a drum overlap, a mono track hands its one voice from note to note, a poly track
+ * steals when all its voices sound.
+ */
+import { PAD_TYPE_IDS, VOICE_STEAL_IDS } from '../../vocabulary/index';
+import { NOTE_FLAG } from './events';
+import { SLOT } from './slots';
+import type { StepSound } from './step_sound';
+import type { Track } from './track';
+import type { Voice } from './voice/voice';
+
+/** Hits of one drum that may overlap. */
+const DRUM_VOICES = 8;
+/** A drum has no control for it. */
+const DRUM_GLIDE_SECONDS = 0.1;
+/** Keys of a mono track that can be held at once. */
+const HELD_ROOM = 64;
+
+/** The notes held on a track, newest last. A mono track returns to them. */
+export class HeldNotes {
+  private readonly handles = new Float64Array(HELD_ROOM);
+  private readonly notes = new Float64Array(HELD_ROOM);
+  count = 0;
+
+  add(handle: number, note: number): void {
+    if (this.count === HELD_ROOM) this.removeAt(0);
+    this.handles[this.count] = handle;
+    this.notes[this.count++] = note;
+  }
+
+  remove(handle: number): void {
+    for (let k = this.count - 1; k >= 0; k--) if (this.handles[k] === handle) this.removeAt(k);
+  }
+
+  clear(): void {
+    this.count = 0;
+  }
+
+  private removeAt(at: number): void {
+    this.handles.copyWithin(at, at + 1, this.count);
+    this.notes.copyWithin(at, at + 1, this.count);
+    this.count--;
+  }
+
+  get newestHandle(): number {
+    return this.handles[this.count - 1];
+  }
+  get newestNote(): number {
+    return this.notes[this.count - 1];
+  }
+}
+
+export function playNote(
+  track: Track,
+  heldNotes: HeldNotes,
+  handle: number,
+  note: number,
+  velocity: number,
+  flags: number,
+  from: number,
+  sound: StepSound | null,
+): void {
+  const machine = sound === null ? track.machine : sound.program.values[SLOT.padType];
+  track.ordinal++;
+  track.mods.start(track.pulse, velocity, heldNotes.count > 0);
+  heldNotes.add(handle, note);
+  if (machine === PAD_TYPE_IDS.drum) playDrum(track, handle, note, velocity, flags, from, sound);
+  else if (machine === PAD_TYPE_IDS.mono) playMono(track, handle, note, velocity, flags, from, sound);
+  else if (machine === PAD_TYPE_IDS.poly) playPoly(track, handle, note, velocity, flags, from, sound);
+}
+
+export function endNote(track: Track, heldNotes: HeldNotes, handle: number): void {
+  heldNotes.remove(handle);
+  if (heldNotes.count === 0) track.mods.letGo();
+  const mono = track.machine === PAD_TYPE_IDS.mono;
+  for (const voice of track.voices) {
+    if (voice.handle !== handle || !voice.held) continue;
+    if (mono && heldNotes.count > 0 && !voice.fading) {
+      voice.handle = heldNotes.newestHandle;
+      voice.glideTo(heldNotes.newestNote, glideFrames(track));
+      track.lastPlace = heldNotes.newestNote;
+    } else voice.ending = true;
+  }
+}
+
+function glideFrames(track: Track): number {
+  return track.values[SLOT.portamentoTime] * track.stage.rate;
+}
+
+/** The sounding voice whose pitch lies nearest; `from` names a note instead. */
+function nearest(track: Track, note: number, from: number): Voice | null {
+  let found: Voice | null = null;
+  for (const voice of track.voices) {
+    if (voice.fading || (from >= 0 && voice.note !== from)) continue;
+    if (found === null || Math.abs(voice.place - note) < Math.abs(found.place - note)) found = voice;
+  }
+  return found;
+}
+
+/** Where a glide into a note begins. */
+function origin(track: Track, source: Voice | null, note: number, from: number): number {
+  if (source !== null) return source.place;
+  if (from >= 0) return from;
+  return track.lastPlace < 0 ? note : track.lastPlace;
+}
+
+function playDrum(
+  track: Track,
+  handle: number,
+  note: number,
+  velocity: number,
+  flags: number,
+  from: number,
+  sound: StepSound | null,
+): void {
+  const values = sound === null ? track.values : sound.program.values;
+  if (values[SLOT.retriggerMode] === 1) for (const voice of track.voices) voice.fadeOut(track.fadeFrames);
+  else makeRoom(track, DRUM_VOICES, VOICE_STEAL_IDS.oldest);
+  if ((flags & NOTE_FLAG.glide) === 0) {
+    track.start(handle, note, velocity, sound, note, 0);
+    return;
+  }
+  const place = origin(track, nearest(track, note, from), note, from);
+  track.start(handle, note, velocity, sound, place, DRUM_GLIDE_SECONDS * track.stage.rate);
+}
+
+function playMono(
+  track: Track,
+  handle: number,
+  note: number,
+  velocity: number,
+  flags: number,
+  from: number,
+  sound: StepSound | null,
+): void {
+  const tied = (flags & NOTE_FLAG.tied) !== 0;
+  let sounding: Voice | null = null;
+  for (const voice of track.voices) if (voice.held && !voice.fading && (tied || !voice.ending)) sounding = voice;
+  if (sounding !== null && sounding.step === sound) {
+    sounding.handle = handle;
+    sounding.ending = false;
+    sounding.glideTo(note, glideFrames(track));
+    track.lastPlace = note;
+    if ((flags & NOTE_FLAG.legato) === 0 && track.values[SLOT.legato] === 0) again(track, sounding, velocity);
+    return;
+  }
+  const glides = (flags & NOTE_FLAG.glide) !== 0 || sounding !== null;
+  const place = glides ? origin(track, sounding, note, from) : note;
+  for (const voice of track.voices) voice.fadeOut(track.fadeFrames);
+  track.start(handle, note, velocity, sound, place, glides ? glideFrames(track) : 0);
+}
+
+/** A new attack on a voice that goes on sounding. */
+function again(track: Track, voice: Voice, velocity: number): void {
+  voice.velocity = velocity;
+  voice.ordinal = track.ordinal;
+  voice.mods?.start(track.pulse, velocity, true);
+  voice.stepMods?.start(track.pulse, velocity, true);
+  voice.attack();
+}
+
+function playPoly(
+  track: Track,
+  handle: number,
+  note: number,
+  velocity: number,
+  flags: number,
+  from: number,
+  sound: StepSound | null,
+): void {
+  for (const voice of track.voices) if (voice.note === note && voice.held) voice.ending = true;
+  const glides = (flags & NOTE_FLAG.glide) !== 0 || track.values[SLOT.portamento] === 1;
+  const source = glides ? nearest(track, note, from) : null;
+  const free = source !== null && (!source.held || source.ending || from >= 0);
+  if (source !== null && free && source.step === sound && source.startedAt !== track.pulse.frame) {
+    source.handle = handle;
+    source.startedAt = track.pulse.frame;
+    source.glideTo(note, glideFrames(track));
+    track.lastPlace = note;
+    again(track, source, velocity);
+    return;
+  }
+  const place = glides ? origin(track, source, note, from) : note;
+  makeRoom(track, track.values[SLOT.voiceMode], track.values[SLOT.voiceStealMode]);
+  const voice = track.start(handle, note, velocity, sound, place, glides ? glideFrames(track) : 0);
+  voice.startedAt = track.pulse.frame;
+}
+
+/** Fades voices out until one more fits under the limit. */
+function makeRoom(track: Track, limit: number, mode: number): void {
+  for (;;) {
+    let sounding = 0;
+    let pick: Voice | null = null;
+    for (const voice of track.voices) {
+      if (voice.fading) continue;
+      sounding++;
+      if (pick === null || goesBefore(voice, pick, mode)) pick = voice;
+    }
+    if (sounding < limit || pick === null) return;
+    pick.fadeOut(track.fadeFrames);
+  }
+}
+
+function goesBefore(one: Voice, other: Voice, mode: number): boolean {
+  const oneHeld = one.held && !one.ending;
+  const otherHeld = other.held && !other.ending;
+  if (oneHeld !== otherHeld) return !oneHeld;
+  if (mode === VOICE_STEAL_IDS.newest) return one.ordinal > other.ordinal;
+  if (mode === VOICE_STEAL_IDS.quietest && one.level !== other.level) return one.level < other.level;
+  return one.ordinal < other.ordinal;
+}
+
+/** Lets the oldest go when a track has been given fewer voices than sound. */
+export function dropSurplus(track: Track): void {
+  if (track.machine !== PAD_TYPE_IDS.poly) return;
+  let surplus = -track.values[SLOT.voiceMode];
+  for (const voice of track.voices) if (voice.held && !voice.fading) surplus++;
+  for (const voice of track.voices) {
+    if (surplus <= 0) return;
+    if (!voice.held || voice.fading) continue;
+    voice.ending = true;
+    surplus--;
+  }
+}

@@ -1,0 +1,205 @@
+/**
+ * Where a track's knobs stand from moment to moment, before any modulator: the stored value, a preview of one that is
+ * being turned, or what a lane of the playing pattern asks for. Whatever changes gets there smoothly.
+ */
+import { AGGREGATE_TARGETS, curveValueAt, type Lane } from '../../vocabulary/index';
+import { exp2, log2 } from './maths';
+import type { Pulse } from './modulation/modulators';
+import { slotsOfTarget, type TrackProgram } from './program';
+import { controllerMax, MOVES, SLOT_COUNT, SLOT_MOVES, SLOT_STRIP, valueAt } from './slots';
+
+const GLIDE_SECONDS = 0.01;
+const aggregates: ReadonlySet<string> = new Set(AGGREGATE_TARGETS.map(({ key }) => key));
+
+export class Dials {
+  /** By slot. Changes count up `version`. */
+  values: Float64Array;
+  version = 1;
+  /** Where everything is going; a note that starts in the middle of a glide begins there. */
+  goals: Float64Array;
+  private readonly rate: number;
+  private previews: Float64Array;
+  private previewedAt: Float64Array;
+  private touched: Uint8Array;
+  /** The lane that plays each slot, -1 for none, and the slots that have one. */
+  private laneOf: Int16Array;
+  private laned: Int32Array;
+  private lanedCount = 0;
+  private lanes: readonly Lane[] = [];
+  private playing = false;
+  /** Slots on their way, and the frames each has left. */
+  private moving: Int32Array;
+  movingCount = 0;
+  private left: Float64Array;
+
+  constructor(
+    private program: TrackProgram,
+    rate: number,
+  ) {
+    const count = program.values.length;
+    this.rate = rate;
+    this.values = program.values.slice();
+    this.goals = program.values.slice();
+    this.previews = new Float64Array(count).fill(Number.NaN);
+    this.previewedAt = new Float64Array(count).fill(-1e9);
+    this.touched = new Uint8Array(count);
+    this.laneOf = new Int16Array(count).fill(-1);
+    this.laned = new Int32Array(count);
+    this.moving = new Int32Array(count);
+    this.left = new Float64Array(count);
+  }
+
+  /** Takes an edited track over. A preview ends where the stored value has moved; `whole` ends them all. */
+  adopt(program: TrackProgram, whole: boolean): void {
+    const before = this.program;
+    if (program === before && !whole) return;
+    this.program = program;
+    if (program.values.length !== before.values.length) {
+      const fresh = new Dials(program, this.rate);
+      const { version } = this;
+      Object.assign(this, fresh);
+      this.version = version + 1;
+      return;
+    }
+    for (let slot = 0; slot < program.values.length; slot++) {
+      if (whole || program.values[slot] !== before.values[slot]) this.previews[slot] = Number.NaN;
+      this.aim(slot, this.own(slot), 0);
+    }
+    this.setLanes(this.lanes);
+  }
+
+  private own(slot: number): number {
+    const preview = this.previews[slot];
+    return Number.isNaN(preview) ? this.program.values[slot] : preview;
+  }
+
+  /** `frames` 0 sets the value at once, -1 follows the pace of the hand. */
+  preview(slot: number, value: number, frames: number, now: number): void {
+    const gap = now - this.previewedAt[slot];
+    this.previewedAt[slot] = now;
+    this.previews[slot] = value;
+    if (this.laneOf[slot] >= 0 && this.playing && this.touched[slot] === 0) return;
+    const paced =
+      gap > 0.2 * this.rate ? 0.02 * this.rate : Math.min(0.06 * this.rate, Math.max(0.005 * this.rate, gap));
+    this.aim(slot, value, frames < 0 ? paced : Math.max(frames, 0.002 * this.rate));
+  }
+
+  touch(slot: number, on: boolean): void {
+    this.touched[slot] = on ? 1 : 0;
+    if (on) this.aim(slot, this.own(slot), 0);
+  }
+
+  endTouches(): void {
+    this.touched.fill(0);
+  }
+
+  /** A lane that aims at the very parameter goes before one that means all oscillators. */
+  setLanes(lanes: readonly Lane[]): void {
+    this.lanes = lanes;
+    const before = this.laneOf.slice();
+    this.laneOf.fill(-1);
+    this.lanedCount = 0;
+    for (const all of [false, true]) {
+      lanes.forEach(({ target, points }, at) => {
+        if (points.length === 0 || aggregates.has(target) !== all) return;
+        for (const slot of slotsOfTarget(target, this.program.controllers)) {
+          if (this.laneOf[slot] >= 0 || !this.program.used[slot]) continue;
+          this.laneOf[slot] = at;
+          this.laned[this.lanedCount++] = slot;
+        }
+      });
+    }
+    for (let slot = 0; slot < before.length; slot++) {
+      if (before[slot] >= 0 && this.laneOf[slot] < 0) this.aim(slot, this.own(slot), 0);
+    }
+  }
+
+  /** Whether a lane plays this slot now. */
+  automated(slot: number): boolean {
+    return this.playing && this.laneOf[slot] >= 0 && this.touched[slot] === 0;
+  }
+
+  get restless(): boolean {
+    return this.movingCount > 0 || (this.playing && this.lanedCount > 0);
+  }
+
+  private aim(slot: number, goal: number, frames: number): void {
+    if (this.goals[slot] === goal) return;
+    this.goals[slot] = goal;
+    const way = slot < SLOT_COUNT ? SLOT_MOVES[slot] : MOVES.atOnce;
+    if (way === MOVES.atOnce) {
+      this.values[slot] = goal;
+      this.version++;
+      return;
+    }
+    if (this.left[slot] === 0) this.moving[this.movingCount++] = slot;
+    this.left[slot] = Math.max(1, frames > 0 ? frames : GLIDE_SECONDS * this.rate);
+  }
+
+  /** Goes on by so many frames. */
+  run(frames: number, pulse: Pulse): void {
+    if (pulse.playing !== this.playing) {
+      this.playing = pulse.playing;
+      if (!pulse.playing) {
+        for (let k = 0; k < this.lanedCount; k++) this.aim(this.laned[k], this.own(this.laned[k]), 0);
+      }
+    }
+    if (this.playing) this.runLanes(pulse);
+    if (this.movingCount > 0) this.move(frames);
+  }
+
+  private runLanes(pulse: Pulse): void {
+    for (let k = 0; k < this.lanedCount; k++) {
+      const slot = this.laned[k];
+      if (this.touched[slot] === 1) continue;
+      const lane = this.lanes[this.laneOf[slot]];
+      const turn = pulse.beat / Math.max(lane.lengthBeats, 1e-6);
+      const place = curveValueAt(lane.points, turn - Math.floor(turn)) ?? 0;
+      const value =
+        slot < SLOT_COUNT ? valueAt(slot, place) : place * controllerMax(this.program.controllers[slot - SLOT_COUNT]);
+      this.aim(slot, value, 0);
+    }
+  }
+
+  private move(frames: number): void {
+    const { moving, left, values, goals } = this;
+    let kept = 0;
+    for (let k = 0; k < this.movingCount; k++) {
+      const slot = moving[k];
+      const goal = goals[slot];
+      const value = values[slot];
+      if (left[slot] <= frames || value === goal) {
+        values[slot] = goal;
+        left[slot] = 0;
+        continue;
+      }
+      const share = frames / left[slot];
+      // Nothing lies an even number of ratios away from 0.
+      values[slot] =
+        SLOT_MOVES[slot] === MOVES.ratio && value > 0 && goal > 0
+          ? value * exp2(share * log2(goal / value))
+          : value + (goal - value) * share;
+      left[slot] -= frames;
+      moving[kept++] = slot;
+    }
+    this.movingCount = kept;
+    this.version++;
+  }
+
+  /** Nothing sounds: whatever only voices hear is where it is going. */
+  settleVoices(): void {
+    const { moving, left, values, goals } = this;
+    if (this.movingCount === 0) return;
+    let kept = 0;
+    for (let k = 0; k < this.movingCount; k++) {
+      const slot = moving[k];
+      if (slot < SLOT_COUNT && SLOT_STRIP[slot] === 1) moving[kept++] = slot;
+      else {
+        values[slot] = goals[slot];
+        left[slot] = 0;
+      }
+    }
+    this.movingCount = kept;
+    this.version++;
+  }
+}

@@ -1,0 +1,257 @@
+/**
+ * The running modulators of one owner: a track's own, or those inside one of its voices. A voice's set reads what it
+ * shares with all others from the track's.
+ */
+import { LFO_TYPE_IDS, LFO_WAVE_IDS } from '../../../vocabulary/index';
+import { hash32 } from '../maths';
+import { DrawnEnvelope } from './drawn_envelope';
+import { Envelope } from './envelope';
+import { lfoWave } from './lfo';
+import { CYCLE_BEATS, FIELD, FIELDS, MOD_KIND, type ModProgram, movedField, SCOPE } from './program';
+
+/** The musical time that modulators and lanes follow. */
+export interface Pulse {
+  /** Frames since the core began. */
+  frame: number;
+  /** Beats since the pattern was entered, and whether they run. */
+  beat: number;
+  playing: boolean;
+  beatsPerFrame: number;
+  rate: number;
+  seed: number;
+}
+
+const NONE: ModProgram = {
+  count: 0,
+  ids: new Int32Array(0),
+  kinds: new Uint8Array(0),
+  scopes: new Uint8Array(0),
+  fields: new Float64Array(0),
+  waves: new Uint8Array(0),
+  modes: new Uint8Array(0),
+  synced: new Uint8Array(0),
+  retriggers: new Uint8Array(0),
+  points: [],
+  order: new Int32Array(0),
+  linkTo: new Int32Array(0),
+  linkField: new Int32Array(0),
+  routeSlots: new Int32Array(0),
+  routeStarts: new Int32Array(1),
+  routeMods: new Int32Array(0),
+  routeInVoice: new Uint8Array(0),
+  inVoice: false,
+};
+
+export class Modulators {
+  program: ModProgram = NONE;
+  /** What each modulator gives now, its depth included: a share of its target's range. */
+  outputs = new Float64Array(0);
+  /** What links add to each field, as a share of its range. */
+  private travels = new Float64Array(0);
+  private linked = new Uint8Array(0);
+  private hasLinks = false;
+  private envelopes: Envelope[] = [];
+  private drawn: DrawnEnvelope[] = [];
+  /** Cycles walked at `anchors`, from which an LFO's place follows without being stepped. */
+  private places = new Float64Array(0);
+  private anchors = new Float64Array(0);
+  private speeds = new Float64Array(0);
+  private levels = new Float64Array(0);
+  private velocity = 1;
+
+  /** `scope` tells which share of the program runs here. */
+  constructor(
+    private readonly scope: number,
+    private readonly owner: number,
+  ) {}
+
+  /** Takes another program over: a modulator that both have runs on. */
+  adopt(program: ModProgram): void {
+    if (program === this.program) return;
+    const before = this.program;
+    const { count } = program;
+    const { envelopes, drawn, places, anchors, speeds, levels, outputs } = this;
+    this.program = program;
+    this.outputs = new Float64Array(count);
+    this.travels = new Float64Array(count * FIELDS);
+    this.linked = new Uint8Array(count);
+    this.places = new Float64Array(count);
+    this.anchors = new Float64Array(count);
+    this.speeds = new Float64Array(count);
+    this.levels = new Float64Array(count);
+    this.envelopes = [];
+    this.drawn = [];
+    this.hasLinks = program.linkTo.some((to) => to >= 0);
+    for (let i = 0; i < count; i++) {
+      const old = before.ids.indexOf(program.ids[i]);
+      this.envelopes.push(envelopes[old] ?? new Envelope());
+      this.drawn.push(drawn[old] ?? new DrawnEnvelope());
+      if (program.linkTo[i] >= 0) this.linked[program.linkTo[i]] = 1;
+      if (old < 0) continue;
+      this.places[i] = places[old];
+      this.anchors[i] = anchors[old];
+      this.speeds[i] = speeds[old];
+      this.levels[i] = levels[old];
+      this.outputs[i] = outputs[old];
+    }
+  }
+
+  /** A note starts: in a voice everything begins, on a track what is told to. `held` says that others still sound. */
+  start(pulse: Pulse, velocity: number, held: boolean): void {
+    const { program, scope } = this;
+    this.velocity = velocity;
+    for (let i = 0; i < program.count; i++) {
+      if (program.scopes[i] !== scope) continue;
+      if (program.kinds[i] === MOD_KIND.lfo) this.startLfo(i, pulse);
+      else if (scope === SCOPE.voice || !held || program.retriggers[i] === 1) {
+        if (scope === SCOPE.voice) this.envelopes[i].silence();
+        this.envelopes[i].start();
+        this.drawn[i].start();
+      }
+    }
+  }
+
+  /** Starts the note-triggered LFOs over. */
+  restartLfos(pulse: Pulse): void {
+    const { program } = this;
+    for (let i = 0; i < program.count; i++) {
+      if (program.kinds[i] === MOD_KIND.lfo && program.scopes[i] === this.scope) this.startLfo(i, pulse);
+    }
+  }
+
+  private startLfo(i: number, pulse: Pulse): void {
+    const { program } = this;
+    const mode = program.modes[i];
+    if (mode === LFO_TYPE_IDS.continuous) return;
+    const at = i * FIELDS;
+    if (mode === LFO_TYPE_IDS.hold) {
+      // The wave as it would run freely, frozen at this moment.
+      const place =
+        pulse.frame * this.speedOf(i, program.fields[at + FIELD.speed], program.fields[at + FIELD.syncDiv], pulse);
+      this.levels[i] = lfoWave(program.waves[i], place, program.fields[at + FIELD.offset], this.seedOf(i, pulse));
+    }
+    this.places[i] = 0;
+    this.anchors[i] = pulse.frame;
+  }
+
+  letGo(): void {
+    const { program } = this;
+    for (let i = 0; i < program.count; i++) {
+      if (program.scopes[i] !== this.scope || program.kinds[i] === MOD_KIND.lfo) continue;
+      this.envelopes[i].letGo();
+      const at = i * FIELDS;
+      const { fields } = program;
+      this.drawn[i].letGo(
+        program.points[i],
+        program.modes[i],
+        fields[at + FIELD.sustainStart],
+        fields[at + FIELD.sustainLength],
+      );
+    }
+  }
+
+  /**
+   * Works out every output for the moment `frames` after the last time. `shared` are the track's modulators, for those
+   * of a voice.
+   */
+  run(pulse: Pulse, frames: number, shared: Modulators | null): void {
+    const { program, scope, outputs, travels } = this;
+    const { order, scopes, linkTo, linkField, fields } = program;
+    if (this.hasLinks) travels.fill(0);
+    for (let k = 0; k < order.length; k++) {
+      const i = order[k];
+      if (scopes[i] === scope) {
+        const at = i * FIELDS;
+        const depth = this.field(i, at, FIELD.depth);
+        outputs[i] =
+          program.kinds[i] === MOD_KIND.lfo
+            ? depth * this.lfo(i, at, pulse)
+            : depth * (1 - fields[at + FIELD.velocity] * (1 - this.velocity)) * this.envelope(i, at, pulse, frames);
+      } else if (shared !== null) outputs[i] = shared.outputs[i];
+      else continue;
+      if (linkTo[i] >= 0) travels[linkTo[i] * FIELDS + linkField[i]] += outputs[i];
+    }
+  }
+
+  private field(i: number, at: number, field: number): number {
+    const value = this.program.fields[at + field];
+    if (this.linked[i] === 0) return value;
+    const travel = this.travels[at + field];
+    return travel === 0 ? value : movedField(field, value, travel);
+  }
+
+  private speedOf(i: number, speed: number, division: number, pulse: Pulse): number {
+    if (this.program.synced[i] === 0) return speed / pulse.rate;
+    return pulse.beatsPerFrame / CYCLE_BEATS[Math.floor(division + 0.5)];
+  }
+
+  private seedOf(i: number, pulse: Pulse): number {
+    return hash32(pulse.seed, this.owner, this.program.ids[i], 0);
+  }
+
+  private lfo(i: number, at: number, pulse: Pulse): number {
+    const { program, places, anchors, speeds } = this;
+    const mode = program.modes[i];
+    if (mode === LFO_TYPE_IDS.hold) return this.levels[i];
+    const division = this.field(i, at, FIELD.syncDiv);
+    const speed = this.speedOf(i, this.field(i, at, FIELD.speed), division, pulse);
+    const free = mode === LFO_TYPE_IDS.continuous;
+    if (free && program.synced[i] === 1 && pulse.playing) {
+      places[i] = pulse.beat / CYCLE_BEATS[Math.floor(division + 0.5)];
+      anchors[i] = pulse.frame;
+    } else if (speed !== speeds[i]) {
+      // A new speed counts from here; the first one from the core's beginning or the note's.
+      if (speeds[i] !== 0) {
+        places[i] += (pulse.frame - anchors[i]) * speeds[i];
+        anchors[i] = pulse.frame;
+      }
+    }
+    speeds[i] = speed;
+    let place = places[i] + (pulse.frame - anchors[i]) * speed;
+    // One-shots hold the value at their end, not the one their next cycle would begin with.
+    if (mode === LFO_TYPE_IDS['single-shot']) place = Math.min(place, 1 - 1e-9);
+    else if (mode === LFO_TYPE_IDS['half-shot']) place = Math.min(place, 0.5 - 1e-9);
+    const wave = program.waves[i];
+    const offset = wave === LFO_WAVE_IDS.drift ? 0 : this.field(i, at, FIELD.offset);
+    return lfoWave(wave, place, offset, this.seedOf(i, pulse));
+  }
+
+  private envelope(i: number, at: number, pulse: Pulse, frames: number): number {
+    const { program } = this;
+    if (program.kinds[i] === MOD_KIND.adsr) {
+      const envelope = this.envelopes[i];
+      envelope.set(
+        this.field(i, at, FIELD.attack) * pulse.rate,
+        0,
+        this.field(i, at, FIELD.decay) * pulse.rate,
+        this.field(i, at, FIELD.sustain),
+        this.field(i, at, FIELD.release) * pulse.rate,
+        this.field(i, at, FIELD.curve),
+        false,
+      );
+      return envelope.advance(frames);
+    }
+    const share =
+      program.synced[i] === 1
+        ? (pulse.beatsPerFrame * 4) / this.field(i, at, FIELD.timeSteps)
+        : 1 / (this.field(i, at, FIELD.timeSecs) * pulse.rate);
+    return this.drawn[i].advance(
+      frames * share,
+      program.points[i],
+      program.modes[i],
+      this.field(i, at, FIELD.sustainStart),
+      this.field(i, at, FIELD.sustainLength),
+    );
+  }
+
+  /** How far all modulators together move the slot of a route, as a share of its range. */
+  travel(route: number, freed: Uint8Array | null): number {
+    const { routeStarts, routeMods } = this.program;
+    let sum = 0;
+    for (let k = routeStarts[route]; k < routeStarts[route + 1]; k++) {
+      const i = routeMods[k];
+      if (freed === null || freed[i] === 0) sum += this.outputs[i];
+    }
+    return sum;
+  }
+}

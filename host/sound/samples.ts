@@ -1,0 +1,177 @@
+/**
+ * Sounds in memory, made ready to be played at any pitch: each one beside copies of itself halved in rate, each
+ * wavetable in copies that hold fewer and fewer partials. Built once, when a sound is loaded; plain data, so that it may
+ * cross from one thread to another.
+ */
+import { SAMPLE_TABLE_MAX_BYTES } from '../../vocabulary/index';
+import { Fourier } from './fft';
+import { cos, exp2, sin } from './maths';
+
+/** Silence in front of and behind every copy, for the reader's neighbours. */
+export const SOUND_PAD = 4;
+
+export interface Sound {
+  readonly rate: number;
+  readonly frames: number;
+  /** Copies of each side, each at half the rate of the one before, padded. */
+  readonly left: readonly Float32Array[];
+  readonly right: readonly Float32Array[] | null;
+}
+
+export interface Wavetable {
+  readonly cycles: number;
+  /** Partials, points and samples of each copy, the fullest first. A cycle takes points + 3 places. */
+  readonly partials: Int32Array;
+  readonly points: Int32Array;
+  readonly copies: readonly Float32Array[];
+}
+
+const TAPS = 23;
+/** Low-pass at a quarter of the rate: a sinc under a raised cosine. Every second tap but the middle one is 0. */
+const halfBand = new Float64Array(TAPS + 1);
+for (let i = 1; i <= TAPS; i += 2) {
+  const x = (Math.PI * i) / 2;
+  halfBand[i] = (sin(x) / x / 2) * (0.5 + 0.5 * cos((Math.PI * i) / (TAPS + 2)));
+}
+
+function halved(source: Float32Array): Float32Array {
+  const frames = source.length - 2 * SOUND_PAD;
+  const count = Math.floor((frames + 1) / 2);
+  const half = new Float32Array(count + 2 * SOUND_PAD);
+  for (let i = 0; i < count; i++) {
+    const middle = SOUND_PAD + 2 * i;
+    let sum = 0.5 * source[middle];
+    for (let k = 1; k <= TAPS; k += 2) {
+      const before = middle - k >= 0 ? source[middle - k] : 0;
+      const after = middle + k < source.length ? source[middle + k] : 0;
+      sum += halfBand[k] * (before + after);
+    }
+    half[SOUND_PAD + i] = sum;
+  }
+  return half;
+}
+
+function copiesOf(channel: Float32Array): Float32Array[] {
+  const padded = new Float32Array(channel.length + 2 * SOUND_PAD);
+  for (let i = 0; i < channel.length; i++) padded[SOUND_PAD + i] = Number.isFinite(channel[i]) ? channel[i] : 0;
+  const copies: Float32Array[] = [padded];
+  while (copies.length < 8 && copies[copies.length - 1].length > 64) copies.push(halved(copies[copies.length - 1]));
+  return copies;
+}
+
+/** From one or two decoded channels; any further ones are left out. */
+export function makeSound(channels: readonly Float32Array[], rate: number): Sound {
+  return {
+    rate,
+    frames: channels[0].length,
+    left: copiesOf(channels[0]),
+    right: channels.length > 1 ? copiesOf(channels[1]) : null,
+  };
+}
+
+function powerAtLeast(n: number): number {
+  let size = 1;
+  while (size < n) size *= 2;
+  return size;
+}
+
+/** Null when the sound is too long for a table: its oscillator stays silent. */
+export function makeWavetable(sound: Sound, frame: number): Wavetable | null {
+  const channels = sound.right ? 2 : 1;
+  if (channels * sound.frames * 4 > SAMPLE_TABLE_MAX_BYTES) return null;
+  const cycles = Math.max(1, Math.floor(sound.frames / frame));
+  const size = Math.max(8, powerAtLeast(frame));
+  const partials = [size / 2 - 1];
+  for (let octaves = 0.5; partials[partials.length - 1] > 1; octaves += 0.5) {
+    partials.push(Math.max(1, Math.floor(size / 2 / exp2(octaves))));
+  }
+  const points = partials.map((top) => Math.max(8, powerAtLeast(4 * top)));
+  const copies = points.map((count) => new Float32Array(cycles * (count + 3)));
+  const transforms = new Map<number, Fourier>();
+  const transformOf = (count: number) => {
+    const known = transforms.get(count) ?? new Fourier(count);
+    transforms.set(count, known);
+    return known;
+  };
+  const real = new Float64Array(size);
+  const imag = new Float64Array(size);
+  for (let cycle = 0; cycle < cycles; cycle++) {
+    readCycle(sound, cycle * frame, frame, real);
+    imag.fill(0);
+    transformOf(size).transform(real, imag, -1);
+    for (let copy = 0; copy < copies.length; copy++) {
+      const count = points[copy];
+      const re = new Float64Array(count);
+      const im = new Float64Array(count);
+      re[0] = real[0] / size;
+      for (let n = 1; n <= partials[copy]; n++) {
+        re[n] = real[n] / size;
+        im[n] = imag[n] / size;
+        re[count - n] = re[n];
+        im[count - n] = -im[n];
+      }
+      transformOf(count).transform(re, im, 1);
+      const at = cycle * (count + 3);
+      const out = copies[copy];
+      for (let i = 0; i < count + 3; i++) out[at + i] = re[(i + count - 1) % count];
+    }
+  }
+  return { cycles, partials: Int32Array.from(partials), points: Int32Array.from(points), copies };
+}
+
+/** One cycle, the mean of both sides, stretched to the length of `out` when its own is no power of two. */
+function readCycle({ left, right, frames }: Sound, start: number, frame: number, out: Float64Array): void {
+  const at = (i: number) => {
+    const place = start + (((i % frame) + frame) % frame);
+    if (place >= frames) return 0;
+    const one = left[0][SOUND_PAD + place];
+    return right ? (one + right[0][SOUND_PAD + place]) / 2 : one;
+  };
+  const ratio = frame / out.length;
+  for (let i = 0; i < out.length; i++) {
+    const place = i * ratio;
+    const whole = Math.floor(place);
+    const part = place - whole;
+    out[i] = part === 0 ? at(whole) : cubic(at(whole - 1), at(whole), at(whole + 1), at(whole + 2), part);
+  }
+}
+
+/** The curve through b and c that follows its neighbours, at the share u of the way. */
+export function cubic(a: number, b: number, c: number, d: number, u: number): number {
+  return b + 0.5 * u * (c - a + u * (2 * a - 5 * b + 4 * c - d + u * (3 * (b - c) + d - a)));
+}
+
+/** The sounds that tracks may play, by content hash. */
+export class SoundBank {
+  private readonly sounds = new Map<string, Sound>();
+  private readonly tables = new Map<string, Wavetable | null>();
+
+  put(hash: string, sound: Sound): void {
+    this.sounds.set(hash, sound);
+  }
+
+  drop(hash: string): void {
+    this.sounds.delete(hash);
+    for (const key of this.tables.keys()) if (key.startsWith(`${hash}:`)) this.tables.delete(key);
+  }
+
+  sound(hash: string): Sound | null {
+    return this.sounds.get(hash) ?? null;
+  }
+
+  /** A table built elsewhere, so that staging need not build it. */
+  putTable(hash: string, frame: number, table: Wavetable | null): void {
+    this.tables.set(`${hash}:${frame}`, table);
+  }
+
+  table(hash: string, frame: number): Wavetable | null {
+    const key = `${hash}:${frame}`;
+    const known = this.tables.get(key);
+    if (known !== undefined) return known;
+    const sound = this.sound(hash);
+    if (!sound) return null;
+    const made = makeWavetable(sound, frame);
+    this.tables.set(key, made);
+    return made;
+  }
+}

@@ -1,0 +1,213 @@
+/**
+ * A channel strip: Pad FX, sidechain compressor, Level, Pan, the meter and from there the dry way and the two sends.
+ * Every track has one, and so do the notes of a step that asks for a strip of its own.
+ */
+import { Compressor } from './effects/compressor';
+import { PadFx } from './effects/pad_fx';
+import { EFFECT, SLOT } from './slots';
+import { BLOCK } from './voice/buffers';
+
+/** Where the strips of a kit flow together, one block at a time. */
+export class Bus {
+  readonly left = new Float32Array(BLOCK);
+  readonly right = new Float32Array(BLOCK);
+  /** Whether anything has come in since the last `empty`. */
+  fed = false;
+
+  empty(): void {
+    if (!this.fed) return;
+    this.left.fill(0);
+    this.right.fill(0);
+    this.fed = false;
+  }
+}
+
+/** After a compressor is switched off it lets go within this time. */
+const LET_GO_SECONDS = 0.1;
+
+export class Strip {
+  /** What voices are added to, and after `render` what the meter hears. */
+  left = new Float32Array(BLOCK);
+  right = new Float32Array(BLOCK);
+  /** The same of the block before: another track's compressor listens to it. */
+  lastLeft = new Float32Array(BLOCK);
+  lastRight = new Float32Array(BLOCK);
+  /** Largest sample since the meter was read. */
+  peak = 0;
+  /** A sum that is no number: the unit has to be emptied. */
+  broken = false;
+
+  private readonly padFx: PadFx;
+  private readonly compressor: Compressor;
+  private pressing = 0;
+  private readonly letGoFrames: number;
+  private fresh = true;
+  private levelLeft = 0;
+  private levelRight = 0;
+  private reverb = 0;
+  private delay = 0;
+  private silent = true;
+  private lastSilent = true;
+
+  constructor(rate: number) {
+    this.padFx = new PadFx(rate);
+    this.compressor = new Compressor(rate);
+    this.letGoFrames = Math.floor(LET_GO_SECONDS * rate);
+  }
+
+  prepare(values: Float64Array): void {
+    this.padFx.prepare(values[SLOT.effect2 + EFFECT.Type]);
+  }
+
+  /** Before the first voice of a block. */
+  begin(): void {
+    const { left, right } = this;
+    this.left = this.lastLeft;
+    this.right = this.lastRight;
+    this.lastLeft = left;
+    this.lastRight = right;
+    if (!this.lastSilent) {
+      this.left.fill(0);
+      this.right.fill(0);
+    }
+    this.lastSilent = this.silent;
+    this.silent = true;
+  }
+
+  get idle(): boolean {
+    return this.padFx.isIdle() && this.silent && this.lastSilent;
+  }
+
+  /** The next stretch starts at its values at once, because nothing is heard yet. */
+  settle(): void {
+    this.fresh = true;
+  }
+
+  clear(): void {
+    this.padFx.clear();
+    this.compressor.clear();
+    this.left.fill(0);
+    this.right.fill(0);
+    this.lastLeft.fill(0);
+    this.lastRight.fill(0);
+    this.broken = false;
+  }
+
+  /** `key` is another strip whose level drives the compressor, null for this one's own. */
+  render(
+    values: Float64Array,
+    key: Strip | null,
+    tempo: number,
+    from: number,
+    to: number,
+    dry: Bus,
+    reverbBus: Bus,
+    delayBus: Bus,
+  ): void {
+    const { padFx, left, right } = this;
+    const at = SLOT.effect2;
+    padFx.setType(values[at + EFFECT.Type]);
+    padFx.set(
+      values[at + EFFECT.Mix],
+      values[at + EFFECT.Tone],
+      values[at + EFFECT.Param1],
+      values[at + EFFECT.Param2],
+      values[at + EFFECT.Param3],
+      values[at + EFFECT.Param4],
+      values[at + EFFECT.Param5],
+      values[SLOT.effect2ReverbType],
+      values[SLOT.effect2Sync],
+      tempo,
+    );
+    padFx.render(left, right, from, to);
+    this.compress(values, key, from, to);
+
+    const gain = values[SLOT.gain];
+    const pan = values[SLOT.pan];
+    const goalLeft = gain * Math.min(1, 1 - pan);
+    const goalRight = gain * Math.min(1, 1 + pan);
+    const goalReverb = values[SLOT.reverbSend];
+    const goalDelay = values[SLOT.delaySend];
+    if (this.fresh) {
+      this.fresh = false;
+      this.levelLeft = goalLeft;
+      this.levelRight = goalRight;
+      this.reverb = goalReverb;
+      this.delay = goalDelay;
+    }
+    const over = 1 / (to - from);
+    const stepLeft = (goalLeft - this.levelLeft) * over;
+    const stepRight = (goalRight - this.levelRight) * over;
+    let { levelLeft, levelRight, peak } = this;
+    let sum = 0;
+    const { left: outLeft, right: outRight } = dry;
+    for (let n = from; n < to; n++) {
+      levelLeft += stepLeft;
+      levelRight += stepRight;
+      const l = left[n] * levelLeft;
+      const r = right[n] * levelRight;
+      left[n] = l;
+      right[n] = r;
+      outLeft[n] += l;
+      outRight[n] += r;
+      const loud = Math.max(Math.abs(l), Math.abs(r));
+      sum += loud;
+      if (loud > peak) peak = loud;
+    }
+    dry.fed = true;
+    if (sum !== 0) this.silent = false;
+    if (!(sum < 1e9)) this.broken = true;
+    this.peak = peak;
+    this.levelLeft = goalLeft;
+    this.levelRight = goalRight;
+    if (goalReverb > 0 || this.reverb > 0) this.send(reverbBus, this.reverb, goalReverb, from, to);
+    if (goalDelay > 0 || this.delay > 0) this.send(delayBus, this.delay, goalDelay, from, to);
+    this.reverb = goalReverb;
+    this.delay = goalDelay;
+  }
+
+  /** Lets a step's own strip count as part of this one, for its meter and for whoever listens to the track. */
+  join(other: Strip, from: number, to: number): void {
+    if (other.silent) return;
+    for (let n = from; n < to; n++) {
+      this.left[n] += other.left[n];
+      this.right[n] += other.right[n];
+    }
+    this.silent = false;
+    this.peak = Math.max(this.peak, other.peak);
+    other.peak = 0;
+  }
+
+  private compress(values: Float64Array, key: Strip | null, from: number, to: number): void {
+    const { compressor, left, right } = this;
+    if (values[SLOT.padCompEnable] >= 0.5) {
+      this.pressing = this.letGoFrames;
+      compressor.set(
+        values[SLOT.padCompThreshold],
+        values[SLOT.padCompRatio],
+        values[SLOT.padCompKnee],
+        values[SLOT.padCompAttack],
+        values[SLOT.padCompRelease],
+        values[SLOT.padCompMakeup],
+      );
+    } else if (this.pressing > 0) {
+      this.pressing -= to - from;
+      compressor.set(0, 1, 0, 0.01, 0.02, 1);
+    } else return;
+    if (key === null) compressor.render(left, right, left, right, from, to);
+    else compressor.render(left, right, key.lastLeft, key.lastRight, from, to);
+  }
+
+  private send(bus: Bus, before: number, goal: number, from: number, to: number): void {
+    const { left, right } = this;
+    const { left: outLeft, right: outRight } = bus;
+    const step = (goal - before) / (to - from);
+    let share = before;
+    for (let n = from; n < to; n++) {
+      share += step;
+      outLeft[n] += left[n] * share;
+      outRight[n] += right[n] * share;
+    }
+    bus.fed = true;
+  }
+}

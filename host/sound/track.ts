@@ -1,0 +1,406 @@
+/**
+ * One track of a kit while it sounds: its knobs as lanes and modulators move them, its voices, its strip. It renders up
+ * to any frame of a block, so that a note starts exactly where it should and no other track notices.
+ */
+import { OSC_TYPE_IDS, PAD_TYPE_IDS, type VoiceOverride } from '../../vocabulary/index';
+import { Dials } from './dials';
+import { hash32 } from './maths';
+import { Modulators, type Pulse } from './modulation/modulators';
+import { SCOPE } from './modulation/program';
+import { type StepProgram, stepProgram, type TrackProgram } from './program';
+import type { Sound, SoundBank, Wavetable } from './samples';
+import { controllerMax, held, moved, OSC, OSC_STRIDE, SLOT, SLOT_COUNT, SLOT_PER_VOICE } from './slots';
+import { type StepSound, StepStrip } from './step_sound';
+import { type Bus, Strip } from './strip';
+import { BLOCK } from './voice/buffers';
+import { OSCILLATORS } from './voice/pitch';
+import { FADE_SECONDS, type Voice, type VoicePool } from './voice/voice';
+
+/** What all tracks of a core share. */
+export interface Stage {
+  readonly rate: number;
+  readonly pool: VoicePool;
+  readonly sounds: SoundBank;
+  /** Frames between two looks at the modulators. */
+  step: number;
+  /** Concert pitch of the kit. */
+  tuning: number;
+}
+
+/** Where the tracks of a kit send their sound. */
+export interface Outlets {
+  readonly dry: Bus;
+  readonly reverb: Bus;
+  readonly delay: Bus;
+}
+
+/** Attacks and pitch falls never get coarser than this. */
+const FINE_STEP = 16;
+const STEP_STRIPS = 4;
+/** Voices made ready for a sound when it is staged. */
+const PREPARED = 4;
+
+/** Which oscillator's Freq a slot is, -1 for any other: pitches are moved from the note that plays. */
+const freqOf = new Int8Array(SLOT_COUNT).fill(-1);
+for (let k = 0; k < OSCILLATORS; k++) freqOf[k * OSC_STRIDE + OSC.Freq] = k;
+
+/** Sums of what modulators add to each slot, while one voice is worked out. */
+const travels = new Float64Array(SLOT_COUNT);
+
+export class Track {
+  readonly dials: Dials;
+  readonly strip: Strip;
+  readonly mods: Modulators;
+  /** What is heard: the dials' values, moved by the modulators that all voices share. */
+  values: Float64Array;
+  readonly voices: Voice[] = [];
+  /** Notes started so far. */
+  ordinal = 0;
+  /** The pitch of the last note, -1 for none. */
+  lastPlace = -1;
+  /** -1..1. */
+  bend = 0;
+  /** The track whose level drives this one's compressor; null for itself. */
+  key: Track | null = null;
+
+  private moving: Float64Array;
+  private version = 1;
+  private dialsSeen = -1;
+  private readonly automated = new Uint8Array(OSCILLATORS);
+  /** Frames of the running block that are done. */
+  private done = 0;
+  private sounds: readonly (Sound | null)[] = [null, null, null, null];
+  private tables: readonly (Wavetable | null)[] = [null, null, null, null];
+  private readonly voiceMods: Modulators[] = [];
+  private stepSounds = new WeakMap<StepProgram, StepSound>();
+  private readonly stepStrips: StepStrip[] = [];
+
+  constructor(
+    public program: TrackProgram,
+    readonly stage: Stage,
+    readonly pulse: Pulse,
+    public outlets: Outlets,
+  ) {
+    this.dials = new Dials(program, stage.rate);
+    this.strip = new Strip(stage.rate);
+    this.mods = new Modulators(SCOPE.track, program.track);
+    this.moving = new Float64Array(program.values.length);
+    this.values = this.dials.values;
+    this.adopt(program, false);
+  }
+
+  get number(): number {
+    return this.program.track;
+  }
+
+  get machine(): number {
+    return this.program.values[SLOT.padType];
+  }
+
+  /** Takes an edited track over; sounding voices go on with it. `whole` ends all previews. */
+  adopt(program: TrackProgram, whole: boolean): void {
+    this.dials.adopt(program, whole);
+    this.program = program;
+    this.mods.adopt(program.mods);
+    if (this.moving.length !== program.values.length) this.moving = new Float64Array(program.values.length);
+    this.dialsSeen = -1;
+    this.values = program.mods.routeInVoice.includes(0) ? this.moving : this.dials.values;
+    for (const voice of this.voices) voice.mods?.adopt(program.mods);
+    for (const mods of this.voiceMods) mods.adopt(program.mods);
+    this.resolveSounds();
+    this.control(0);
+    this.version++;
+    if (this.machine === PAD_TYPE_IDS.midi) return;
+    this.stage.pool.prepare(program.values, PREPARED);
+    this.strip.prepare(program.values);
+  }
+
+  /** To be called again when sounds have come into memory. */
+  resolveSounds(): void {
+    const { sounds, cycles, values } = this.program;
+    this.sounds = sounds.map((hash) => this.stage.sounds.sound(hash));
+    this.tables = sounds.map((hash, k) => this.tableOf(values, k, hash, cycles[k]));
+    this.stepSounds = new WeakMap();
+  }
+
+  private tableOf(values: Float64Array, k: number, hash: string, cycle: number): Wavetable | null {
+    const isTable = values[k * OSC_STRIDE + OSC.Type] === OSC_TYPE_IDS.wavetable;
+    return isTable && hash !== '' ? this.stage.sounds.table(hash, cycle) : null;
+  }
+
+  /** What a step with this override plays, made ready; null when it plays as the track does. */
+  stepSound(override: VoiceOverride | null): StepSound | null {
+    if (override === null || this.machine === PAD_TYPE_IDS.midi) return null;
+    const program = stepProgram(this.program, override);
+    if (program === null) return null;
+    const known = this.stepSounds.get(program);
+    if (known) return known;
+    const made: StepSound = {
+      program,
+      sounds: program.sounds.map((hash) => this.stage.sounds.sound(hash)),
+      tables: program.sounds.map((hash, k) => this.tableOf(program.values, k, hash, program.cycles[k])),
+      mods: [],
+    };
+    this.stepSounds.set(program, made);
+    while (program.strip && this.stepStrips.length < STEP_STRIPS) {
+      this.stepStrips.push(new StepStrip(this.stage.rate, this.number));
+    }
+    return made;
+  }
+
+  get idle(): boolean {
+    if (this.voices.length > 0 || !this.strip.idle) return false;
+    for (let k = 0; k < this.stepStrips.length; k++) if (!this.stepStrips[k].strip.idle) return false;
+    return true;
+  }
+
+  get fadeFrames(): number {
+    return Math.floor(FADE_SECONDS * this.stage.rate);
+  }
+
+  begin(): void {
+    this.done = 0;
+    this.strip.begin();
+    for (let k = 0; k < this.stepStrips.length; k++) this.stepStrips[k].strip.begin();
+  }
+
+  /** Renders up to a frame of the running block. */
+  advance(to: number): void {
+    if (to <= this.done) return;
+    const { voices, pulse } = this;
+    const { frame, beat } = pulse;
+    if (this.idle) {
+      this.moment(frame, beat, to);
+      this.control(to - this.done);
+      this.done = to;
+    } else {
+      for (let k = 0; k < voices.length; k++) if (voices[k].ending) voices[k].letGo();
+      while (this.done < to) {
+        const step = this.stepNow();
+        const end = Math.min(to, (Math.floor(this.done / step) + 1) * step);
+        // All that moves is worked out for the end of a stretch, and reached there in a straight line.
+        this.moment(frame, beat, end);
+        this.render(this.done, end);
+        this.done = end;
+      }
+    }
+    pulse.frame = frame;
+    pulse.beat = beat;
+  }
+
+  private moment(frame: number, beat: number, at: number): void {
+    this.pulse.frame = frame + at;
+    this.pulse.beat = beat + at * this.pulse.beatsPerFrame;
+  }
+
+  /** As coarse as whatever moves allows. */
+  private stepNow(): number {
+    const { voices, stage } = this;
+    let step = this.program.mods.count > 0 || this.dials.restless ? stage.step : BLOCK;
+    for (let k = 0; k < voices.length; k++) {
+      const voice = voices[k];
+      if (voice.restless || voice.stepMods !== null) step = Math.min(step, stage.step);
+      if (voice.oscillators.pitch.falling) step = Math.min(step, FINE_STEP);
+    }
+    return step;
+  }
+
+  private render(from: number, to: number): void {
+    const { voices, strip, stepStrips, stage, outlets, pulse } = this;
+    const frames = to - from;
+    this.control(frames);
+    let kept = 0;
+    for (let k = 0; k < voices.length; k++) {
+      const voice = voices[k];
+      this.controlVoice(voice, frames);
+      const into = voice.strip === null ? strip : voice.strip.strip;
+      voice.render(into.left, into.right, from, to);
+      if (voice.over) this.release(voice);
+      else voices[kept++] = voice;
+    }
+    while (voices.length > kept) voices.pop();
+    const tempo = pulse.beatsPerFrame * stage.rate * 60;
+    const key = this.key === null ? null : this.key.strip;
+    strip.render(this.values, key, tempo, from, to, outlets.dry, outlets.reverb, outlets.delay);
+    for (let k = 0; k < stepStrips.length; k++) {
+      const own = stepStrips[k];
+      if (own.sound === null) continue;
+      own.control(this.values, pulse, frames);
+      own.strip.render(own.values, key, tempo, from, to, outlets.dry, outlets.reverb, outlets.delay);
+      strip.join(own.strip, from, to);
+    }
+  }
+
+  private release(voice: Voice): void {
+    if (voice.mods !== null) this.voiceMods.push(voice.mods);
+    if (voice.stepMods !== null) voice.step?.mods.push(voice.stepMods);
+    this.stage.pool.give(voice);
+  }
+
+  /** Drops all sound at once: after a fault, or with the kit. */
+  clear(): void {
+    while (this.voices.length > 0) this.release(this.voices.pop() as Voice);
+    this.strip.clear();
+    for (const own of this.stepStrips) own.strip.clear();
+  }
+
+  /** Moves everything that all voices share. */
+  private control(frames: number): void {
+    const { dials, mods, pulse, automated } = this;
+    dials.run(frames, pulse);
+    for (let k = 0; k < OSCILLATORS; k++) automated[k] = dials.automated(k * OSC_STRIDE + OSC.Freq) ? 1 : 0;
+    if (mods.program.count > 0) mods.run(pulse, frames, null);
+    const changed = dials.version !== this.dialsSeen;
+    this.dialsSeen = dials.version;
+    if (this.values === dials.values) {
+      if (changed) this.version++;
+      return;
+    }
+    const { moving } = this;
+    if (changed) moving.set(dials.values);
+    const { routeSlots, routeInVoice } = mods.program;
+    for (let route = 0; route < routeSlots.length; route++) {
+      if (routeInVoice[route] === 1) continue;
+      const slot = routeSlots[route];
+      moving[slot] = this.movedValue(slot, dials.values[slot], mods.travel(route, null));
+    }
+    this.version++;
+  }
+
+  private movedValue(slot: number, value: number, travel: number): number {
+    if (slot < SLOT_COUNT) return moved(slot, value, travel);
+    const max = controllerMax(this.program.controllers[slot - SLOT_COUNT]);
+    return held(value + travel * max, 0, max);
+  }
+
+  /**
+   * Starts a voice on this very frame. `place` is where its pitch begins, in semitones, `glide` the frames it takes to
+   * the note.
+   */
+  start(handle: number, note: number, velocity: number, sound: StepSound | null, place: number, glide: number): Voice {
+    const { program, stage, pulse } = this;
+    if (this.voices.length === 0) {
+      // Nobody hears the knobs still on their way.
+      this.dials.settleVoices();
+      if (this.strip.idle) this.strip.settle();
+      this.control(0);
+    }
+    const voice = stage.pool.take();
+    voice.handle = handle;
+    voice.note = note;
+    voice.velocity = velocity;
+    voice.ordinal = this.ordinal;
+    voice.step = sound;
+    voice.glideFrom(place, glide);
+    if (program.mods.inVoice) {
+      voice.mods = this.voiceMods.pop() ?? new Modulators(SCOPE.voice, program.track);
+      voice.mods.adopt(program.mods);
+      voice.mods.start(pulse, velocity, false);
+    }
+    if (sound !== null && sound.program.mods.count > 0) {
+      voice.stepMods = sound.mods.pop() ?? new Modulators(SCOPE.voice, program.track);
+      voice.stepMods.adopt(sound.program.mods);
+      voice.stepMods.start(pulse, velocity, false);
+    }
+    if (sound?.program.strip) voice.strip = this.stepStripFor(sound, velocity);
+    this.controlVoice(voice, 0);
+    const drum = voice.values[SLOT.padType] === PAD_TYPE_IDS.drum;
+    const sounds = sound === null ? this.sounds : sound.sounds;
+    const tables = sound === null ? this.tables : sound.tables;
+    voice.start(voice.values, sounds, tables, drum, hash32(pulse.seed, program.track, this.ordinal, 0));
+    this.voices.push(voice);
+    this.lastPlace = note;
+    return voice;
+  }
+
+  /** One strip serves all notes of a trigger; when all ring, the oldest gives way. */
+  private stepStripFor(sound: StepSound, velocity: number): StepStrip {
+    const { stepStrips, pulse } = this;
+    let pick = stepStrips[0];
+    for (const own of stepStrips) if (own.sound === sound && own.startedAt === pulse.frame) return own;
+    for (const own of stepStrips) {
+      if (own.strip.idle === pick.strip.idle ? own.startedAt < pick.startedAt : own.strip.idle) pick = own;
+    }
+    for (const voice of this.voices) if (voice.strip === pick) voice.fadeOut(this.fadeFrames);
+    pick.start(sound, pulse, velocity);
+    return pick;
+  }
+
+  /** Works out what one voice plays from, `frames` after the last time. */
+  private controlVoice(voice: Voice, frames: number): void {
+    const { pitch } = voice.oscillators;
+    const { mods, step } = voice;
+    pitch.tuning = this.stage.tuning;
+    pitch.bend = this.bend * this.values[SLOT.pitchBendRange];
+    for (let k = 0; k < OSCILLATORS; k++) {
+      pitch.automated[k] = this.automated[k];
+      pitch.travels[k] = 0;
+    }
+    voice.moveOn(frames);
+    if (mods === null && step === null) {
+      voice.values = this.values;
+      return;
+    }
+    const { ownValues } = voice;
+    voice.values = ownValues;
+    if (voice.seen !== this.version) {
+      voice.seen = this.version;
+      ownValues.set(this.values);
+      if (step !== null) layOver(ownValues, step.program);
+    }
+    if (mods !== null) mods.run(this.pulse, frames, this.mods);
+    if (step !== null) this.moveStepVoice(voice, step.program, frames);
+    else if (mods !== null) {
+      const { routeSlots, routeInVoice } = mods.program;
+      for (let route = 0; route < routeSlots.length; route++) {
+        if (routeInVoice[route] === 0) continue;
+        const slot = routeSlots[route];
+        const osc = freqOf[slot];
+        if (osc >= 0) pitch.travels[osc] = mods.travel(route, null);
+        else ownValues[slot] = moved(slot, this.dials.values[slot], mods.travel(route, null));
+      }
+    }
+  }
+
+  /** A step's values stand still for the track; what is left of the track's modulators and the step's own ones add up. */
+  private moveStepVoice(voice: Voice, step: StepProgram, frames: number): void {
+    const shared = voice.mods ?? this.mods;
+    const own = voice.stepMods;
+    const { routeSlots } = shared.program;
+    for (let route = 0; route < routeSlots.length; route++) {
+      const slot = routeSlots[route];
+      if (slot >= SLOT_COUNT) continue;
+      const free = SLOT_PER_VOICE[slot] === 0 || step.own[slot] === 1 || step.used[slot] === 0;
+      travels[slot] = free ? 0 : shared.travel(route, step.freed);
+    }
+    if (own !== null) {
+      own.run(this.pulse, frames, null);
+      const ownSlots = own.program.routeSlots;
+      for (let route = 0; route < ownSlots.length; route++) {
+        const slot = ownSlots[route];
+        if (!routeSlots.includes(slot)) travels[slot] = 0;
+        travels[slot] += own.travel(route, null);
+      }
+      for (let route = 0; route < ownSlots.length; route++) this.settleStepSlot(voice, step, ownSlots[route]);
+    }
+    for (let route = 0; route < routeSlots.length; route++) {
+      if (routeSlots[route] < SLOT_COUNT) this.settleStepSlot(voice, step, routeSlots[route]);
+    }
+  }
+
+  private settleStepSlot(voice: Voice, step: StepProgram, slot: number): void {
+    if (SLOT_PER_VOICE[slot] === 0) return;
+    const osc = freqOf[slot];
+    if (osc >= 0) {
+      voice.oscillators.pitch.travels[osc] = travels[slot];
+      return;
+    }
+    const base = step.own[slot] === 1 ? step.values[slot] : this.dials.values[slot];
+    voice.ownValues[slot] = moved(slot, base, travels[slot]);
+  }
+}
+
+function layOver(values: Float64Array, step: StepProgram): void {
+  const { own } = step;
+  for (let slot = 0; slot < SLOT_COUNT; slot++) if (own[slot] === 1) values[slot] = step.values[slot];
+}

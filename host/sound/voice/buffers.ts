@@ -1,0 +1,38 @@
+/** Buffers for one block that all voices share in turn: only one voice is ever at work. */
+export const BLOCK = 64;
+
+const buffer = () => new Float32Array(BLOCK);
+
+/** An oscillator's wave before its level. */
+export const wave = buffer();
+/** The same at another pitch copy, or the run that another oscillator restarts. */
+export const otherWave = buffer();
+/** Right side of a stereo sample. */
+export const waveRight = buffer();
+export const otherWaveRight = buffer();
+/**
+ * What the higher oscillators do to each lower one. Restarts: frames since the other one's cycle began, where it did so
+ * within the last frame, else -1. Then the phase in radians, and factors on speed and output.
+ */
+export const restarts: readonly Float32Array[] = [buffer(), buffer(), buffer()];
+
+export const phaseMoves: readonly Float32Array[] = [buffer(), buffer(), buffer()];
+export const speedFactors: readonly Float32Array[] = [buffer(), buffer(), buffer()];
+export const outputFactors: readonly Float32Array[] = [buffer(), buffer(), buffer()];
+
+/** What enters the voice at each of its four doors (`OSC_SEND_IDS`). */
+export const doorsLeft: readonly Float32Array[] = [buffer(), buffer(), buffer(), buffer()];
+export const doorsRight: readonly Float32Array[] = [buffer(), buffer(), buffer(), buffer()];
+
+/** A voice's envelope over the block. */
+export const loudness = buffer();
+
+/** `out` turns into `next` over the stretch. */
+export function crossfade(out: Float32Array, next: Float32Array, from: number, to: number): void {
+  const step = 1 / (to - from);
+  let share = 0;
+  for (let i = from; i < to; i++) {
+    share += step;
+    out[i] += (next[i] - out[i]) * share;
+  }
+}

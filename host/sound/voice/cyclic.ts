@@ -1,0 +1,348 @@
+/**
+ * The oscillators with a cycle: sine, triangle, saw, square and morph, read from the pitch copies of their tables. Each
+ * is at most two reads, so one loop serves an undisturbed wave and another everything that bends its phase.
+ */
+import { OSC_TYPE_IDS } from '../../../vocabulary/index';
+import { TAU } from '../maths';
+import { otherWave } from './buffers';
+import { copyAt, SAW, SINE, SQUARE, TABLE, TRIANGLE } from './tables';
+
+const HALF = TABLE / 2;
+const PER_RADIAN = TABLE / TAU;
+
+/** Of every oscillator copy of a voice. */
+export class CyclicState {
+  /** In points of the table. */
+  readonly phases: Float64Array;
+  /** Phase of the run that another oscillator restarts, and the frame it holds back. */
+  readonly syncedPhases: Float64Array;
+  readonly heldBack: Float64Array;
+  /** The last two outputs, for feedback. */
+  readonly last: Float64Array;
+  readonly lastButOne: Float64Array;
+  /** The pitch copy read last, -2 for none yet. */
+  readonly copies: Int8Array;
+
+  constructor(count: number) {
+    this.phases = new Float64Array(count);
+    this.syncedPhases = new Float64Array(count);
+    this.heldBack = new Float64Array(count);
+    this.last = new Float64Array(count);
+    this.lastButOne = new Float64Array(count);
+    this.copies = new Int8Array(count);
+  }
+
+  /** `turn` is the place in the cycle, 0..1. */
+  start(i: number, turn: number): void {
+    this.phases[i] = turn * TABLE;
+    this.syncedPhases[i] = turn * TABLE;
+    this.heldBack[i] = 0;
+    this.last[i] = 0;
+    this.lastButOne[i] = 0;
+    this.copies[i] = -2;
+  }
+}
+
+/** How the wave being rendered is made up; set by `chooseWave`. The second read lies `shift` points further on. */
+let first: readonly Float32Array[] = SINE;
+let second: readonly Float32Array[] = SINE;
+let secondFrom = 0;
+let secondTo = 0;
+let shiftFrom = 0;
+let shiftTo = 0;
+/** What the second read adds, the first gives up. */
+let blends = false;
+
+/** `shape` is the pulse width of a square and the place between the waves of a morph, at both ends of the stretch. */
+export function chooseWave(type: number, shapeFrom: number, shapeTo: number): void {
+  secondFrom = 0;
+  secondTo = 0;
+  shiftFrom = 0;
+  shiftTo = 0;
+  blends = false;
+  switch (type) {
+    case OSC_TYPE_IDS.triangle:
+      first = TRIANGLE;
+      return;
+    case OSC_TYPE_IDS.saw:
+      first = SAW;
+      return;
+    case OSC_TYPE_IDS.square:
+      if (shapeFrom === 0.5 && shapeTo === 0.5) {
+        first = SQUARE;
+        return;
+      }
+      first = SAW;
+      second = SAW;
+      secondFrom = -1;
+      secondTo = -1;
+      shiftFrom = shapeFrom * TABLE;
+      shiftTo = shapeTo * TABLE;
+      return;
+    case OSC_TYPE_IDS.morph: {
+      const part = shapeTo >= 2 ? 2 : shapeTo >= 1 ? 1 : 0;
+      first = part === 0 ? SINE : part === 1 ? TRIANGLE : SQUARE;
+      second = part === 0 ? TRIANGLE : part === 1 ? SQUARE : SAW;
+      secondFrom = Math.min(1, Math.max(0, shapeFrom - part));
+      secondTo = shapeTo - part;
+      blends = true;
+      return;
+    }
+    default:
+      first = SINE;
+  }
+}
+
+function single(
+  out: Float32Array,
+  from: number,
+  to: number,
+  table: Float32Array,
+  start: number,
+  startSpeed: number,
+  slope: number,
+): number {
+  let phase = start;
+  let speed = startSpeed;
+  for (let i = from; i < to; i++) {
+    const k = phase | 0;
+    const a = table[k];
+    out[i] = a + (table[k + 1] - a) * (phase - k);
+    phase += speed;
+    speed += slope;
+    if (phase >= TABLE) phase -= TABLE;
+  }
+  return phase;
+}
+
+function double(
+  out: Float32Array,
+  from: number,
+  to: number,
+  copy: number,
+  start: number,
+  startSpeed: number,
+  slope: number,
+): number {
+  const one = first[copy];
+  const two = second[copy];
+  const over = 1 / (to - from);
+  const gainStep = (secondTo - secondFrom) * over;
+  const shiftStep = (shiftTo - shiftFrom) * over;
+  const gives = blends ? 1 : 0;
+  let gain = secondFrom;
+  let shift = shiftFrom;
+  let phase = start;
+  let speed = startSpeed;
+  for (let i = from; i < to; i++) {
+    gain += gainStep;
+    shift += shiftStep;
+    const k = phase | 0;
+    const a = one[k];
+    let q = phase + shift;
+    if (q >= TABLE) q -= TABLE;
+    const m = q | 0;
+    const b = two[m];
+    out[i] = (1 - gives * gain) * (a + (one[k + 1] - a) * (phase - k)) + gain * (b + (two[m + 1] - b) * (q - m));
+    phase += speed;
+    speed += slope;
+    if (phase >= TABLE) phase -= TABLE;
+  }
+  return phase;
+}
+
+/** An undisturbed wave. Speeds are cycles per frame at both ends of the stretch. */
+export function renderWave(
+  state: CyclicState,
+  i: number,
+  out: Float32Array,
+  from: number,
+  to: number,
+  speedFrom: number,
+  speedTo: number,
+): void {
+  const copy = copyAt(Math.max(speedFrom, speedTo));
+  const before = state.copies[i];
+  const speed = speedFrom * TABLE;
+  const slope = ((speedTo - speedFrom) * TABLE) / (to - from);
+  const start = state.phases[i];
+  state.copies[i] = copy;
+  if (copy < 0) {
+    out.fill(0, from, to);
+    return;
+  }
+  const simple = secondFrom === 0 && secondTo === 0;
+  state.phases[i] = simple
+    ? single(out, from, to, first[copy], start, speed, slope)
+    : double(out, from, to, copy, start, speed, slope);
+  if (before === copy || before < 0 || (simple && first === SINE)) return;
+  if (simple) single(otherWave, from, to, first[before], start, speed, slope);
+  else double(otherWave, from, to, before, start, speed, slope);
+  const share = 1 / (to - from);
+  for (let k = from, old = 1; k < to; k++) {
+    old -= share;
+    out[k] += (otherWave[k] - out[k]) * old;
+  }
+}
+
+/** How fast the phase runs at most while it is bent, as a multiple of its plain speed. */
+function reach(from: number, to: number, moves: Float32Array | null, factors: Float32Array | null, speed: number) {
+  let most = 1;
+  if (factors !== null) for (let i = from; i < to; i++) most = Math.max(most, Math.abs(factors[i]));
+  if (moves === null) return most;
+  let steepest = 0;
+  for (let i = from + 1; i < to; i++) steepest = Math.max(steepest, Math.abs(moves[i] - moves[i - 1]));
+  return most + steepest / (TAU * Math.max(speed, 1e-6));
+}
+
+/** Both reads at a place of the cycle. */
+function valueAt(q: number, copy: number, gain: number, shift: number): number {
+  const one = first[copy];
+  const k = q | 0;
+  const a = one[k];
+  const value = a + (one[k + 1] - a) * (q - k);
+  if (gain === 0) return value;
+  const two = second[copy];
+  let p = q + shift;
+  if (p >= TABLE) p -= TABLE;
+  const m = p | 0;
+  const b = two[m];
+  return (blends ? 1 - gain : 1) * value + gain * (b + (two[m + 1] - b) * (p - m));
+}
+
+/**
+ * A wave whose phase others move (radians), whose speed they multiply, which feeds back on itself and whose cycle is
+ * bent. The two halves of a bent cycle run at different speeds, so each reads its own pitch copy; they meet at 0.
+ */
+export function renderBentWave(
+  state: CyclicState,
+  i: number,
+  out: Float32Array,
+  from: number,
+  to: number,
+  speedFrom: number,
+  speedTo: number,
+  moves: Float32Array | null,
+  factors: Float32Array | null,
+  feedback: number,
+  bend: number,
+): void {
+  const top = Math.max(speedFrom, speedTo);
+  const stretch = reach(from, to, moves, factors, top) * (1 + 2 * feedback);
+  const middle = Math.max(0.5 - 0.48 * bend, Math.min(0.5, 4 * top));
+  const quick = copyAt((top * stretch * 0.5) / middle);
+  const calm = copyAt((top * stretch * 0.5) / (1 - middle));
+  state.copies[i] = calm;
+  // Sidebands may lie anywhere: where none fits, the bare sine stands in for the wave.
+  const quickCopy = Math.max(quick, 0);
+  const calmCopy = Math.max(calm, 0);
+  if (top > 0.45) {
+    out.fill(0, from, to);
+    return;
+  }
+  const turning = middle * TABLE;
+  const quickPace = 0.5 / middle;
+  const calmPace = 0.5 / (1 - middle);
+  const back = feedback * PER_RADIAN;
+  const over = 1 / (to - from);
+  const slope = (speedTo - speedFrom) * TABLE * over;
+  const gainStep = (secondTo - secondFrom) * over;
+  const shiftStep = (shiftTo - shiftFrom) * over;
+  let gain = secondFrom;
+  let shift = shiftFrom;
+  let phase = state.phases[i];
+  let speed = speedFrom * TABLE;
+  let last = state.last[i];
+  let lastButOne = state.lastButOne[i];
+  for (let n = from; n < to; n++) {
+    gain += gainStep;
+    shift += shiftStep;
+    let q = phase + back * (last + lastButOne);
+    if (moves !== null) q += moves[n] * PER_RADIAN;
+    q -= TABLE * Math.floor(q / TABLE);
+    const value =
+      q < turning
+        ? valueAt(q * quickPace, quickCopy, gain, shift)
+        : valueAt(HALF + (q - turning) * calmPace, calmCopy, gain, shift);
+    out[n] = value;
+    lastButOne = last;
+    last = value;
+    phase += factors === null ? speed : speed * factors[n];
+    speed += slope;
+    phase -= TABLE * Math.floor(phase / TABLE);
+  }
+  state.phases[i] = phase;
+  state.last[i] = last;
+  state.lastButOne[i] = lastButOne;
+}
+
+/** Marks where this oscillator's cycle begins, for one that it restarts. To be asked before it is rendered. */
+export function markRestarts(
+  state: CyclicState,
+  i: number,
+  marks: Float32Array,
+  from: number,
+  to: number,
+  speedFrom: number,
+  speedTo: number,
+  factors: Float32Array | null,
+): void {
+  let phase = state.phases[i];
+  let speed = speedFrom * TABLE;
+  const slope = ((speedTo - speedFrom) * TABLE) / (to - from);
+  for (let n = from; n < to; n++) {
+    const pace = factors === null ? speed : speed * factors[n];
+    marks[n] = pace > 0 && phase < pace ? phase / pace : -1;
+    phase += pace;
+    speed += slope;
+    phase -= TABLE * Math.floor(phase / TABLE);
+  }
+}
+
+/**
+ * The run that restarts wherever it is told, laid over `out` by `depth`. The step at a restart is spread over the frame
+ * before and the one behind, so this run comes one frame late. A `soft` restart waits for the second half of the cycle.
+ */
+export function renderSyncedWave(
+  state: CyclicState,
+  i: number,
+  out: Float32Array,
+  from: number,
+  to: number,
+  speedFrom: number,
+  speedTo: number,
+  marks: Float32Array,
+  soft: boolean,
+  depth: number,
+): void {
+  const copy = copyAt(Math.max(speedFrom, speedTo));
+  if (copy < 0) return;
+  const gain = secondTo;
+  const shift = shiftTo;
+  const slope = ((speedTo - speedFrom) * TABLE) / (to - from);
+  let phase = state.syncedPhases[i];
+  let speed = speedFrom * TABLE;
+  let held = state.heldBack[i];
+  for (let n = from; n < to; n++) {
+    let ahead = 0;
+    let behind = 0;
+    const since = marks[n];
+    if (since >= 0 && (!soft || phase > HALF)) {
+      let before = phase - since * speed;
+      before -= TABLE * Math.floor(before / TABLE);
+      const step = valueAt(0, copy, gain, shift) - valueAt(before, copy, gain, shift);
+      ahead = 0.5 * step * since * since;
+      behind = -0.5 * step * (1 - since) * (1 - since);
+      phase = since * speed;
+    }
+    otherWave[n] = held + ahead;
+    held = valueAt(phase, copy, gain, shift) + behind;
+    phase += speed;
+    speed += slope;
+    if (phase >= TABLE) phase -= TABLE;
+  }
+  state.syncedPhases[i] = phase;
+  state.heldBack[i] = held;
+  if (depth >= 1) for (let n = from; n < to; n++) out[n] = otherWave[n];
+  else for (let n = from; n < to; n++) out[n] += (otherWave[n] - out[n]) * depth;
+}

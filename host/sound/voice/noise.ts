@@ -1,0 +1,73 @@
+/**
+ * Noise: white in the middle of Tone, darker below and brighter above, and thinned by Density into single clicks. It is
+ * as loud in an export at a higher rate as it is live.
+ */
+import { exp, exp2 } from '../maths';
+
+export class NoiseState {
+  readonly seeds: Int32Array;
+  /** Memory of the tone filter. */
+  readonly memory: Float64Array;
+
+  constructor(count: number) {
+    this.seeds = new Int32Array(count);
+    this.memory = new Float64Array(count);
+  }
+
+  start(i: number, seed: number): void {
+    this.seeds[i] = seed | 1;
+    this.memory[i] = 0;
+  }
+}
+
+/** Coefficient of a one-pole filter. */
+function pole(hertz: number, rate: number): number {
+  return 1 - exp((-2 * Math.PI * Math.min(hertz, 0.45 * rate)) / rate);
+}
+
+export function renderNoise(
+  state: NoiseState,
+  i: number,
+  out: Float32Array,
+  from: number,
+  to: number,
+  tone: number,
+  density: number,
+  rate: number,
+): void {
+  const level = Math.sqrt(rate / 48000);
+  let seed = state.seeds[i];
+  if (density >= 1) {
+    const scale = level / 2147483648;
+    for (let n = from; n < to; n++) {
+      seed ^= seed << 13;
+      seed ^= seed >>> 17;
+      seed ^= seed << 5;
+      out[n] = seed * scale;
+    }
+  } else {
+    // A click's loudness is not tied to the rate: it is one frame at any.
+    const chance = (20 * exp2(density * 9.965784284662087)) / rate;
+    const scale = 1 / (chance * 2147483648);
+    for (let n = from; n < to; n++) {
+      seed ^= seed << 13;
+      seed ^= seed >>> 17;
+      seed ^= seed << 5;
+      const draw = seed * scale;
+      out[n] = draw > -1 && draw < 1 ? draw * level : 0;
+    }
+  }
+  state.seeds[i] = seed;
+  if (tone === 0) return;
+  let memory = state.memory[i];
+  // Either filter starts out at the edge of hearing, so that the middle of the knob is seamless.
+  const dark = tone < 0;
+  const c = dark ? pole(20000 * exp2(6.643856189774724 * tone), rate) : pole(20 * exp2(8.643856189774723 * tone), rate);
+  // Half of what the darkness takes away is given back.
+  const lift = dark ? Math.sqrt(Math.sqrt((2 - c) / c)) : 1;
+  for (let n = from; n < to; n++) {
+    memory += c * (out[n] - memory);
+    out[n] = dark ? memory * lift : out[n] - memory;
+  }
+  state.memory[i] = memory;
+}

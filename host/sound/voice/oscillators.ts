@@ -1,0 +1,374 @@
+/**
+ * A voice's four oscillators and their unison copies. The highest renders first, so that whatever it does to a lower one
+ * is ready in time; each then enters the voice through its own door.
+ */
+import { ACYCLIC_OSC_TYPES, OSC_MOD_KINDS, OSC_MODS, OSC_TYPE_IDS } from '../../../vocabulary/index';
+import { exp2, hash32 } from '../maths';
+import type { Sound, Wavetable } from '../samples';
+import { OSC, OSC_STRIDE, SLOT } from '../slots';
+import { doorsLeft, doorsRight, outputFactors, phaseMoves, restarts, speedFactors, wave, waveRight } from './buffers';
+import { CyclicState, chooseWave, markRestarts, renderBentWave, renderSyncedWave, renderWave } from './cyclic';
+import { fold } from './fold';
+import { NoiseState, renderNoise } from './noise';
+import { OSCILLATORS, Pitch } from './pitch';
+import { type Region, resolveRegion } from './region';
+import { renderSample, SamplerState } from './sampler';
+import { Unison } from './unison';
+import { renderWavetable } from './wavetable';
+
+const KINDS = Object.keys(OSC_MOD_KINDS);
+const FM = KINDS.indexOf('fm');
+const RING = KINDS.indexOf('ring');
+const AM = KINDS.indexOf('am');
+const PM = KINDS.indexOf('pm');
+const SYNC = KINDS.indexOf('sync');
+const SOFT_SYNC = KINDS.indexOf('softsync');
+/** By oscillator and the wire number of its Mod: what it does (-1 nothing), and to which one. */
+const MOD_PLACES = 32;
+const modKinds = new Int8Array(OSCILLATORS * MOD_PLACES).fill(-1);
+const modTargets = new Int8Array(OSCILLATORS * MOD_PLACES);
+for (const osc of [2, 3, 4] as const) {
+  OSC_MODS[osc].forEach(({ kind, to }, at) => {
+    modKinds[(osc - 1) * MOD_PLACES + at + 1] = KINDS.indexOf(kind);
+    modTargets[(osc - 1) * MOD_PLACES + at + 1] = to - 1;
+  });
+}
+const acyclic = new Uint8Array(16);
+for (const type of ACYCLIC_OSC_TYPES) acyclic[OSC_TYPE_IDS[type]] = 1;
+
+/** What a picture of the oscillators listens to: each one after its level, frames `from` to `to` of the block. */
+export interface OscillatorTap {
+  hear(osc: number, signal: Float32Array, from: number, to: number, level: number, scan: number): void;
+}
+
+const nextSpeeds = new Float64Array(OSCILLATORS);
+/** What reaches each oscillator in the running stretch, as bits. */
+const MOVED = 1;
+const SPED = 2;
+const SCALED = 4;
+const RESTARTED = 8;
+const SOFTLY = 16;
+const reached = new Uint8Array(OSCILLATORS);
+const syncDepths = new Float64Array(OSCILLATORS);
+const syncSweeps = new Float64Array(OSCILLATORS);
+
+export class Oscillators {
+  readonly pitch: Pitch;
+  readonly unison: Unison;
+  /** 1 for each door that something entered by in the last stretch. */
+  readonly entered = new Uint8Array(4);
+  /** Whether the voice has two sides: copies that are spread, or a stereo sample. */
+  stereo = false;
+  tap: OscillatorTap | null = null;
+
+  private readonly cyclic: CyclicState;
+  private readonly noise: NoiseState;
+  private readonly sampler: SamplerState;
+  private readonly folded: Float64Array;
+  private readonly foldedRight: Float64Array;
+  private readonly sounds: (Sound | null)[] = [null, null, null, null];
+  private readonly tables: (Wavetable | null)[] = [null, null, null, null];
+  private readonly regions: readonly Region[];
+
+  /** Values at the end of the last stretch. */
+  private readonly speeds = new Float64Array(OSCILLATORS);
+  private readonly levels = new Float64Array(OSCILLATORS);
+  private readonly shapes = new Float64Array(OSCILLATORS);
+  private readonly folds = new Float64Array(OSCILLATORS);
+  private readonly scans = new Float64Array(OSCILLATORS);
+  private readonly depths = new Float64Array(OSCILLATORS);
+
+  constructor(
+    private readonly rate: number,
+    room: number,
+  ) {
+    const count = OSCILLATORS * room;
+    this.pitch = new Pitch(rate);
+    this.unison = new Unison(room);
+    this.cyclic = new CyclicState(count);
+    this.noise = new NoiseState(count);
+    this.sampler = new SamplerState(count);
+    this.folded = new Float64Array(count);
+    this.foldedRight = new Float64Array(count);
+    const region = (): Region => ({ lo: 0, hi: 0, loop: 0, loopStart: 0, loopEnd: 0, fade: 0 });
+    this.regions = [region(), region(), region(), region()];
+  }
+
+  start(
+    values: Float64Array,
+    sounds: readonly (Sound | null)[],
+    tables: readonly (Wavetable | null)[],
+    drum: boolean,
+    velocity: number,
+    seed: number,
+  ): void {
+    const { cyclic, noise, sampler, regions, unison, pitch } = this;
+    const copies = drum ? 1 : Math.min(unison.room, Math.floor(values[SLOT.unisonCount] + 0.5));
+    this.stereo = copies > 1 && values[SLOT.unisonSpread] > 0;
+    for (let k = 0; k < OSCILLATORS; k++) {
+      const at = k * OSC_STRIDE;
+      const sound = sounds[k];
+      this.sounds[k] = sound;
+      this.tables[k] = tables[k];
+      if (sound !== null && values[at + OSC.Type] === OSC_TYPE_IDS.pcm) {
+        if (sound.right !== null) this.stereo = true;
+        resolveRegion(
+          regions[k],
+          sound.frames,
+          sound.rate,
+          values[at + OSC.Start],
+          values[at + OSC.End],
+          values[at + OSC.Loop],
+          values[at + OSC.LoopStart],
+          values[at + OSC.LoopLen],
+          values[at + OSC.LoopFade],
+        );
+      }
+      for (let c = 0; c < copies; c++) {
+        const i = c * OSCILLATORS + k;
+        const draw = hash32(seed, k, c, 0);
+        // A drum hits alike each time; stacked copies that all began together would bark at every attack.
+        cyclic.start(i, copies > 1 ? draw / 4294967296 : 0);
+        noise.start(i, draw);
+        sampler.start(i, regions[k], values[at + OSC.Reverse] >= 0.5);
+        this.folded[i] = 0;
+        this.foldedRight[i] = 0;
+      }
+    }
+    unison.start(copies, values);
+    pitch.start(values, drum, velocity);
+    for (let k = 0; k < OSCILLATORS; k++) this.speeds[k] = pitch.speed(k, values, sounds[k], 0);
+    this.keep(values);
+  }
+
+  private keep(values: Float64Array): void {
+    for (let k = 0; k < OSCILLATORS; k++) {
+      const at = k * OSC_STRIDE;
+      this.levels[k] = values[at + OSC.Gain];
+      this.shapes[k] = shapeOf(values, at);
+      this.folds[k] = values[at + OSC.Fold];
+      this.scans[k] = values[at + OSC.Scan];
+      this.depths[k] = values[at + OSC.ModDepth];
+    }
+  }
+
+  /** Adds frames `from` to `to` to the doors, which the voice has emptied. `values` hold at the end of the stretch. */
+  render(values: Float64Array, from: number, to: number): void {
+    const { speeds, unison, pitch, entered } = this;
+    entered.fill(0);
+    unison.place(values);
+    for (let k = 0; k < OSCILLATORS; k++) nextSpeeds[k] = pitch.speed(k, values, this.sounds[k], to - from);
+    for (let c = 0; c < unison.copies; c++) {
+      reached.fill(0);
+      for (let k = OSCILLATORS - 1; k >= 0; k--) {
+        if (values[k * OSC_STRIDE + OSC.Type] !== OSC_TYPE_IDS.disabled) this.renderOne(values, k, c, from, to);
+      }
+    }
+    for (let k = 0; k < OSCILLATORS; k++) speeds[k] = nextSpeeds[k];
+    this.keep(values);
+  }
+
+  private renderOne(values: Float64Array, k: number, copy: number, from: number, to: number): void {
+    const at = k * OSC_STRIDE;
+    const i = copy * OSCILLATORS + k;
+    const type = values[at + OSC.Type];
+    const place = k * MOD_PLACES + (k === 0 ? 0 : values[at + OSC.Mod]);
+    let does = modKinds[place];
+    if (acyclic[type] === 1 && (does === SYNC || does === SOFT_SYNC)) does = -1;
+    const ratio = this.unison.ratios[copy];
+    const speedFrom = this.speeds[k] * ratio;
+    const speedTo = nextSpeeds[k] * ratio;
+    const comes = reached[k];
+    const target = modTargets[place];
+    if (does === SYNC || does === SOFT_SYNC) {
+      const factors = (comes & SPED) !== 0 ? speedFactors[k] : null;
+      markRestarts(this.cyclic, i, restarts[target], from, to, speedFrom, speedTo, factors);
+      reached[target] |= does === SYNC ? RESTARTED : RESTARTED | SOFTLY;
+      syncDepths[target] = Math.min(1, values[at + OSC.ModDepth]);
+      syncSweeps[target] = values[at + OSC.SyncSweep];
+      does = -1;
+    }
+
+    const stereo = this.renderSource(values, k, i, type, comes, from, to, speedFrom, speedTo);
+    if (type !== OSC_TYPE_IDS.noise) {
+      const foldTo = values[at + OSC.Fold];
+      const foldFrom = this.folds[k];
+      if (foldFrom > 0 || foldTo > 0) {
+        fold(wave, from, to, foldFrom, foldTo, this.folded, i);
+        if (stereo) fold(waveRight, from, to, foldFrom, foldTo, this.foldedRight, i);
+      }
+    }
+    if ((comes & SCALED) !== 0) {
+      const factors = outputFactors[k];
+      for (let n = from; n < to; n++) wave[n] *= factors[n];
+      if (stereo) for (let n = from; n < to; n++) waveRight[n] *= factors[n];
+    }
+    if (does >= 0) this.modulate(does, target, from, to, this.depths[k], values[at + OSC.ModDepth]);
+    this.enter(values, k, copy, stereo, from, to);
+  }
+
+  /** Fills `wave`, and `waveRight` when it answers true. */
+  private renderSource(
+    values: Float64Array,
+    k: number,
+    i: number,
+    type: number,
+    comes: number,
+    from: number,
+    to: number,
+    speedFrom: number,
+    speedTo: number,
+  ): boolean {
+    const at = k * OSC_STRIDE;
+    const { cyclic } = this;
+    if (type === OSC_TYPE_IDS.noise) {
+      renderNoise(this.noise, i, wave, from, to, values[at + OSC.Tone], values[at + OSC.Density], this.rate);
+      return false;
+    }
+    const moves = (comes & MOVED) !== 0 ? phaseMoves[k] : null;
+    const factors = (comes & SPED) !== 0 ? speedFactors[k] : null;
+    const feedback = values[at + OSC.Feedback];
+    if (type === OSC_TYPE_IDS.pcm) {
+      const sound = this.sounds[k];
+      if (sound === null) {
+        wave.fill(0, from, to);
+        return false;
+      }
+      const right = sound.right === null ? null : waveRight;
+      renderSample(
+        this.sampler,
+        i,
+        sound,
+        this.regions[k],
+        wave,
+        right,
+        from,
+        to,
+        speedFrom,
+        speedTo,
+        moves,
+        factors,
+        feedback,
+      );
+      return right !== null;
+    }
+    const bend = values[at + OSC.Pd];
+    if (type === OSC_TYPE_IDS.wavetable) {
+      const table = this.tables[k];
+      if (table === null) wave.fill(0, from, to);
+      else {
+        const scan = values[at + OSC.Scan];
+        renderWavetable(
+          cyclic,
+          i,
+          table,
+          wave,
+          from,
+          to,
+          speedFrom,
+          speedTo,
+          this.scans[k],
+          scan,
+          moves,
+          factors,
+          feedback,
+          bend,
+        );
+      }
+      return false;
+    }
+    chooseWave(type, this.shapes[k], shapeOf(values, at));
+    if (moves === null && factors === null && feedback === 0 && bend === 0) {
+      renderWave(cyclic, i, wave, from, to, speedFrom, speedTo);
+    } else renderBentWave(cyclic, i, wave, from, to, speedFrom, speedTo, moves, factors, feedback, bend);
+    if ((comes & RESTARTED) !== 0) {
+      const sweep = syncSweeps[k] === 0 ? 1 : exp2(syncSweeps[k] / 12);
+      const soft = (comes & SOFTLY) !== 0;
+      renderSyncedWave(cyclic, i, wave, from, to, speedFrom * sweep, speedTo * sweep, restarts[k], soft, syncDepths[k]);
+    }
+    return false;
+  }
+
+  /** Lets the finished wave act on a lower oscillator. Several add their phases and multiply their factors. */
+  private modulate(kind: number, target: number, from: number, to: number, depthFrom: number, depthTo: number): void {
+    const step = (depthTo - depthFrom) / (to - from);
+    if (kind === PM) {
+      const moves = phaseMoves[target];
+      if ((reached[target] & MOVED) === 0) moves.fill(0, from, to);
+      reached[target] |= MOVED;
+      for (let n = from, depth = depthFrom; n < to; n++) {
+        depth += step;
+        moves[n] += depth * wave[n];
+      }
+      return;
+    }
+    const factors = kind === FM ? speedFactors[target] : outputFactors[target];
+    const bit = kind === FM ? SPED : SCALED;
+    if ((reached[target] & bit) === 0) factors.fill(1, from, to);
+    reached[target] |= bit;
+    if (kind === FM) {
+      for (let n = from, depth = depthFrom; n < to; n++) {
+        depth += step;
+        factors[n] *= 1 + depth * wave[n];
+      }
+      return;
+    }
+    const offset = kind === AM ? 0.5 : 0;
+    const scale = kind === RING ? 1 : 0.5;
+    for (let n = from, depth = depthFrom; n < to; n++) {
+      depth += step;
+      const d = Math.min(depth, 1);
+      factors[n] *= 1 - d + d * (offset + scale * wave[n]);
+    }
+  }
+
+  private enter(values: Float64Array, k: number, copy: number, stereo: boolean, from: number, to: number): void {
+    const at = k * OSC_STRIDE;
+    const levelTo = values[at + OSC.Gain];
+    const levelFrom = this.levels[k];
+    if (this.tap !== null) this.tap.hear(k, wave, from, to, levelTo, values[at + OSC.Scan]);
+    if (levelFrom === 0 && levelTo === 0) return;
+    const door = values[at + OSC.Send];
+    const left = doorsLeft[door];
+    const right = doorsRight[door];
+    const { unison } = this;
+    const step = (levelTo - levelFrom) / (to - from);
+    const first = this.entered[door] === 0;
+    this.entered[door] = 1;
+    if (!this.stereo) {
+      const share = unison.copies === 1 ? 1 : unison.lefts[copy];
+      let level = levelFrom * share;
+      const rise = step * share;
+      if (first) {
+        for (let n = from; n < to; n++) {
+          level += rise;
+          left[n] = level * wave[n];
+        }
+        return;
+      }
+      for (let n = from; n < to; n++) {
+        level += rise;
+        left[n] += level * wave[n];
+      }
+      return;
+    }
+    if (first) {
+      left.fill(0, from, to);
+      right.fill(0, from, to);
+    }
+    const shareLeft = unison.lefts[copy];
+    const shareRight = unison.rights[copy];
+    const source = stereo ? waveRight : wave;
+    let level = levelFrom;
+    for (let n = from; n < to; n++) {
+      level += step;
+      left[n] += level * shareLeft * wave[n];
+      right[n] += level * shareRight * source[n];
+    }
+  }
+}
+
+/** What shapes the wave beside its type: a square's pulse width, a morph's place between the waves. */
+function shapeOf(values: Float64Array, at: number): number {
+  return values[at + (values[at + OSC.Type] === OSC_TYPE_IDS.square ? OSC.PulseWidth : OSC.Shape)];
+}

@@ -1,0 +1,53 @@
+/** The stacked copies of a voice's oscillators: how far each is detuned, where it stands and how loud it is. */
+import { exp2, log2 } from '../maths';
+import { SLOT } from '../slots';
+
+export class Unison {
+  copies = 1;
+  readonly ratios: Float64Array;
+  readonly lefts: Float64Array;
+  readonly rights: Float64Array;
+  private detune = -1;
+  private spread = -1;
+  private blend = -1;
+  private curve = -1;
+
+  constructor(readonly room: number) {
+    this.ratios = new Float64Array(room).fill(1);
+    this.lefts = new Float64Array(room).fill(1);
+    this.rights = new Float64Array(room).fill(1);
+  }
+
+  start(copies: number, values: Float64Array): void {
+    this.copies = copies;
+    this.detune = -1;
+    this.ratios[0] = 1;
+    this.lefts[0] = 1;
+    this.rights[0] = 1;
+    this.place(values);
+  }
+
+  place(values: Float64Array): void {
+    const { copies } = this;
+    if (copies === 1) return;
+    const detune = values[SLOT.unisonDetune];
+    const spread = values[SLOT.unisonSpread];
+    const blend = copies > 2 ? values[SLOT.unisonBlend] : 1;
+    const curve = copies > 4 ? values[SLOT.unisonCurve] : 0;
+    if (detune === this.detune && spread === this.spread && blend === this.blend && curve === this.curve) return;
+    this.detune = detune;
+    this.spread = spread;
+    this.blend = blend;
+    this.curve = curve;
+    const loud = 1 / Math.sqrt(copies);
+    for (let c = 0; c < copies; c++) {
+      const x = (2 * c) / (copies - 1) - 1;
+      const out = Math.abs(x);
+      const crowded = out > 0 ? x * exp2(3 * curve * log2(out)) : 0;
+      this.ratios[c] = exp2((detune * crowded) / 12);
+      const level = loud * (1 - (1 - blend) * out);
+      this.lefts[c] = level * Math.sqrt(Math.max(0, 1 - x * spread));
+      this.rights[c] = level * Math.sqrt(Math.max(0, 1 + x * spread));
+    }
+  }
+}

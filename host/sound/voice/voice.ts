@@ -1,0 +1,389 @@
+/**
+ * One sounding note: oscillators and click, two filters and the Shaper between them, the envelope over all. A voice
+ * belongs to no track; whichever needs one takes it from the pool and gives it back when it has fallen silent.
+ */
+import {
+  EFFECT_TYPE_IDS,
+  ENV_MODE_IDS,
+  FILTER_TYPE_IDS,
+  INSERT_EFFECT_TYPES,
+  SHAPER_SEND_IDS,
+} from '../../../vocabulary/index';
+import { Shaper } from '../effects/shaper';
+import { VoiceFilter } from '../filters/voice_filter';
+import { exp2, hash32 } from '../maths';
+import { Envelope, STAGE } from '../modulation/envelope';
+import type { Modulators } from '../modulation/modulators';
+import type { Sound, Wavetable } from '../samples';
+import { EFFECT, FILTER, SLOT, SLOT_COUNT } from '../slots';
+import type { StepSound, StepStrip } from '../step_sound';
+import { doorsLeft, doorsRight, loudness, wave } from './buffers';
+import { Click } from './click';
+import { Oscillators } from './oscillators';
+
+const UNISON_ROOM = 8;
+/** Stolen, choked and cut voices are gone after this time. */
+export const FADE_SECONDS = 0.005;
+
+/** 1 for the effects that a voice can have of its own. */
+const shaping = new Uint8Array(16);
+for (const type of INSERT_EFFECT_TYPES) shaping[EFFECT_TYPE_IDS[type]] = 1;
+
+export class Voice {
+  readonly oscillators: Oscillators;
+  readonly envelope = new Envelope();
+  /** What the voice plays from, by slot: the track's own array, or one of its own once something moves in it alone. */
+  values: Float64Array;
+  readonly ownValues = new Float64Array(SLOT_COUNT);
+  /** Which state of the track's values the voice copied last. */
+  seen = -1;
+  /** Modulators that run in this voice alone: the track's, and those of its step. */
+  mods: Modulators | null = null;
+  stepMods: Modulators | null = null;
+  /** The step's own sound and strip, when it has them. */
+  step: StepSound | null = null;
+  strip: StepStrip | null = null;
+
+  handle = 0;
+  note = 60;
+  velocity = 1;
+  /** Counts the notes of the track. */
+  ordinal = 0;
+  startedAt = 0;
+  held = false;
+  /** Its note-off has come; it counts from the next frame on, so that a tied note may still take the voice over. */
+  ending = false;
+  fading = false;
+  /** The pitch while it glides, in semitones, and what is left of the way. */
+  place = 60;
+  private glideLeft = 0;
+
+  private readonly filter: VoiceFilter;
+  private readonly filter2: VoiceFilter;
+  private readonly shaper: Shaper;
+  private readonly click: Click;
+  private fade = 1;
+  private fadeStep = 0;
+  private drum = false;
+
+  constructor(private readonly rate: number) {
+    this.oscillators = new Oscillators(rate, UNISON_ROOM);
+    this.filter = new VoiceFilter(rate);
+    this.filter2 = new VoiceFilter(rate);
+    this.shaper = new Shaper(rate);
+    this.click = new Click(rate);
+    this.values = this.ownValues;
+  }
+
+  /** Makes ahead of time what a sound will need. */
+  prepare(values: Float64Array): void {
+    this.filter.prepare(values[SLOT.filter + FILTER.Type]);
+    this.filter2.prepare(values[SLOT.filter2 + FILTER.Type]);
+    this.shaper.prepare(shaperType(values));
+  }
+
+  /** `values` are those of this moment; the caller has set note, place and modulators. */
+  start(
+    values: Float64Array,
+    sounds: readonly (Sound | null)[],
+    tables: readonly (Wavetable | null)[],
+    drum: boolean,
+    seed: number,
+  ): void {
+    const { oscillators, click } = this;
+    this.values = values;
+    this.drum = drum;
+    this.held = true;
+    this.ending = false;
+    this.fading = false;
+    this.fade = 1;
+    this.fadeStep = 0;
+    oscillators.pitch.note = this.place;
+    oscillators.start(values, sounds, tables, drum, this.velocity, seed);
+    click.stop();
+    if (drum && values[SLOT.clickEnable] >= 0.5 && values[SLOT.clickLevel] > 0) {
+      click.start(
+        values[SLOT.clickType],
+        values[SLOT.clickLevel],
+        values[SLOT.clickFreq],
+        values[SLOT.clickDecay],
+        values[SLOT.clickTone],
+        values[SLOT.clickVar],
+        hash32(seed, 0x636c, 0, 0),
+      );
+    }
+    this.filter.clear();
+    this.filter2.clear();
+    this.shaper.clear();
+    this.envelope.silence();
+    this.attack();
+  }
+
+  /** A new attack from where the envelope stands. */
+  attack(): void {
+    this.held = true;
+    this.ending = false;
+    this.setEnvelope();
+    this.envelope.start();
+  }
+
+  letGo(): void {
+    this.ending = false;
+    if (!this.held) return;
+    this.held = false;
+    if (this.values[SLOT.voiceEnvMode] !== ENV_MODE_IDS.ad) this.envelope.letGo();
+    this.mods?.letGo();
+    this.stepMods?.letGo();
+  }
+
+  fadeOut(frames: number): void {
+    const step = 1 / Math.max(1, frames);
+    if (step <= this.fadeStep) return;
+    this.fading = true;
+    this.held = false;
+    this.fadeStep = step;
+  }
+
+  get over(): boolean {
+    return this.fade <= 0 || this.envelope.over;
+  }
+
+  /** What a steal by loudness compares. */
+  get level(): number {
+    return this.envelope.level * this.fade;
+  }
+
+  glideFrom(place: number, frames: number): void {
+    this.place = place;
+    this.glideLeft = frames;
+  }
+
+  glideTo(note: number, frames: number): void {
+    this.note = note;
+    this.glideLeft = frames;
+    if (frames <= 0) this.place = note;
+  }
+
+  get restless(): boolean {
+    return this.glideLeft > 0;
+  }
+
+  moveOn(frames: number): void {
+    if (this.glideLeft <= 0) this.place = this.note;
+    else if (this.glideLeft <= frames) {
+      this.glideLeft = 0;
+      this.place = this.note;
+    } else {
+      this.place += ((this.note - this.place) * frames) / this.glideLeft;
+      this.glideLeft -= frames;
+    }
+    this.oscillators.pitch.note = this.place;
+  }
+
+  private setEnvelope(): void {
+    const { values, rate } = this;
+    this.envelope.set(
+      values[SLOT.voiceAttack] * rate,
+      values[SLOT.voiceHold] * rate,
+      values[SLOT.voiceDecay] * rate,
+      values[SLOT.voiceSustain],
+      values[SLOT.voiceRelease] * rate,
+      values[SLOT.voiceEnvCurve],
+      values[SLOT.voiceEnvMode] === ENV_MODE_IDS.ad,
+    );
+  }
+
+  private tuneFilter(filter: VoiceFilter, at: number): boolean {
+    const { values } = this;
+    const type = values[at + FILTER.Type];
+    filter.setMode(type);
+    if (type === FILTER_TYPE_IDS.disable) return !filter.isIdle();
+    let freq = values[at + FILTER.Freq];
+    const track = values[at + FILTER.KeyTrack];
+    if (track > 0) freq *= exp2((track * (this.place - 60)) / 12);
+    filter.set(
+      freq,
+      values[at + FILTER.Q],
+      values[at + FILTER.Gain],
+      values[at + FILTER.Drive],
+      values[at + FILTER.Comp],
+      values[at + FILTER.Fb],
+      values[at + FILTER.Damp],
+      values[at + FILTER.Disp],
+      values[at + FILTER.FbHp],
+      values[at + FILTER.Mix],
+    );
+    return true;
+  }
+
+  private tuneShaper(): boolean {
+    const { values, shaper } = this;
+    const type = shaperType(values);
+    shaper.setType(type);
+    if (type === EFFECT_TYPE_IDS.none) return !shaper.isIdle();
+    const at = SLOT.effect;
+    shaper.set(
+      values[at + EFFECT.Mix],
+      values[at + EFFECT.Tone],
+      values[at + EFFECT.Param1],
+      values[at + EFFECT.Param2],
+      values[at + EFFECT.Param3],
+      values[at + EFFECT.Param4],
+      values[at + EFFECT.Param5],
+    );
+    return true;
+  }
+
+  /** Adds frames `from` to `to` of the running block; `values` already hold for the end of the stretch. */
+  render(outLeft: Float32Array, outRight: Float32Array, from: number, to: number): void {
+    const { oscillators, values, click } = this;
+    const { entered } = oscillators;
+    oscillators.render(values, from, to);
+    const stereo = oscillators.stereo;
+    if (this.drum && !click.over) {
+      click.render(wave, from, to, values[SLOT.drive]);
+      pour(wave, wave, values[SLOT.clickSend], entered, stereo, from, to);
+    }
+
+    const filtered = this.tuneFilter(this.filter, SLOT.filter);
+    const shaped = this.tuneShaper();
+    const filtered2 = this.tuneFilter(this.filter2, SLOT.filter2);
+    // The signal stays in the buffers it lies in: `door` names them.
+    let door = 0;
+    let flows = entered[0] === 1;
+    if (filtered && (flows || !this.filter.isIdle())) {
+      if (!flows) empty(0, stereo, from, to);
+      flows = true;
+      this.filter.render(doorsLeft[0], stereo ? doorsRight[0] : null, from, to);
+    }
+    if (entered[1] === 1) {
+      if (flows) pour(doorsLeft[door], doorsRight[door], 1, entered, stereo, from, to);
+      door = 1;
+      flows = true;
+    }
+    if (shaped && (flows || !this.shaper.isIdle())) {
+      if (!flows) empty(door, stereo, from, to);
+      flows = true;
+      this.shaper.render(doorsLeft[door], stereo ? doorsRight[door] : null, from, to);
+    }
+    if (flows && values[SLOT.effectSend] === SHAPER_SEND_IDS.direct) {
+      pour(doorsLeft[door], doorsRight[door], 3, entered, stereo, from, to);
+      flows = false;
+    }
+    if (entered[2] === 1) {
+      if (flows) pour(doorsLeft[door], doorsRight[door], 2, entered, stereo, from, to);
+      flows = true;
+      door = 2;
+    }
+    if (filtered2 && (flows || !this.filter2.isIdle())) {
+      if (!flows) {
+        door = 2;
+        empty(door, stereo, from, to);
+      }
+      flows = true;
+      this.filter2.render(doorsLeft[door], stereo ? doorsRight[door] : null, from, to);
+    }
+    if (entered[3] === 1) {
+      if (flows) pour(doorsLeft[door], doorsRight[door], 3, entered, stereo, from, to);
+      flows = true;
+      door = 3;
+    }
+
+    this.setEnvelope();
+    this.envelope.render(loudness, from, to, this.velocity);
+    if (this.fadeStep > 0) this.renderFade(from, to);
+    if (!flows) return;
+    const left = doorsLeft[door];
+    if (!stereo) {
+      for (let n = from; n < to; n++) {
+        const sample = left[n] * loudness[n];
+        outLeft[n] += sample;
+        outRight[n] += sample;
+      }
+      return;
+    }
+    const right = doorsRight[door];
+    for (let n = from; n < to; n++) {
+      outLeft[n] += left[n] * loudness[n];
+      outRight[n] += right[n] * loudness[n];
+    }
+  }
+
+  private renderFade(from: number, to: number): void {
+    let { fade } = this;
+    for (let n = from; n < to; n++) {
+      fade = Math.max(0, fade - this.fadeStep);
+      loudness[n] *= fade;
+    }
+    this.fade = fade;
+    if (fade <= 0) this.envelope.silence();
+  }
+
+  /** Whether the note has come to its attack's end. */
+  get risen(): boolean {
+    return this.envelope.stage > STAGE.attack;
+  }
+}
+
+function shaperType(values: Float64Array): number {
+  const type = values[SLOT.effect + EFFECT.Type];
+  return shaping[type] === 1 ? type : EFFECT_TYPE_IDS.none;
+}
+
+function empty(door: number, stereo: boolean, from: number, to: number): void {
+  doorsLeft[door].fill(0, from, to);
+  if (stereo) doorsRight[door].fill(0, from, to);
+}
+
+/** Adds a signal to what already entered at a door. */
+function pour(
+  left: Float32Array,
+  right: Float32Array,
+  door: number,
+  entered: Uint8Array,
+  stereo: boolean,
+  from: number,
+  to: number,
+): void {
+  const toLeft = doorsLeft[door];
+  const toRight = doorsRight[door];
+  if (entered[door] === 0) {
+    entered[door] = 1;
+    for (let n = from; n < to; n++) toLeft[n] = left[n];
+    if (stereo) for (let n = from; n < to; n++) toRight[n] = right[n];
+    return;
+  }
+  for (let n = from; n < to; n++) toLeft[n] += left[n];
+  if (stereo) for (let n = from; n < to; n++) toRight[n] += right[n];
+}
+
+/** Voices that wait for a note. Made beforehand; more are made only when more sound than ever before. */
+export class VoicePool {
+  private readonly waiting: Voice[] = [];
+
+  constructor(
+    private readonly rate: number,
+    count: number,
+  ) {
+    for (let n = 0; n < count; n++) this.waiting.push(new Voice(rate));
+  }
+
+  take(): Voice {
+    return this.waiting.pop() ?? new Voice(this.rate);
+  }
+
+  give(voice: Voice): void {
+    voice.mods = null;
+    voice.stepMods = null;
+    voice.step = null;
+    voice.strip = null;
+    voice.seen = -1;
+    voice.oscillators.tap = null;
+    this.waiting.push(voice);
+  }
+
+  prepare(values: Float64Array, count: number): void {
+    for (let n = 0; n < count && n < this.waiting.length; n++)
+      this.waiting[this.waiting.length - 1 - n].prepare(values);
+  }
+}
