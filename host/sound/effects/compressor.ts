@@ -28,9 +28,10 @@ const PEAK = 0;
 const MEAN = 1;
 const GAIN_DB = 2;
 const GAIN = 3;
+const MAKEUP = 4;
 
 export class Compressor {
-  private readonly memory = new Float64Array(4);
+  private readonly memory = new Float64Array(5);
   private threshold = 0;
   private ratio = 1;
   private knee = 0;
@@ -42,10 +43,10 @@ export class Compressor {
   private attack = 1;
   private release = 1;
   private readonly meanShare: number;
+  private fresh = true;
 
   constructor(private readonly rate: number) {
     this.meanShare = 1 - exp(-LOOK / (0.01 * rate));
-    this.clear();
   }
 
   /** Levels in dB, times in seconds, makeup as a gain; `detect` leads from the peak (0) to the mean power (1). */
@@ -94,6 +95,10 @@ export class Compressor {
     let gain = memory[GAIN];
     // A peak is held long enough that the gain does not follow the wave itself.
     const fall = release < 0.5 ? 2 * release : 1;
+    let makeupNow = this.fresh ? makeup : memory[MAKEUP];
+    if (this.fresh) gain = makeup;
+    this.fresh = false;
+    const makeupStep = (makeup - makeupNow) / (to - from);
     for (let at = from; at < to; at += LOOK) {
       const end = Math.min(to, at + LOOK);
       let highest = 0;
@@ -101,7 +106,7 @@ export class Compressor {
       for (let i = at; i < end; i++) {
         const l = keyLeft[i] * keyLeft[i];
         const r = keyRight[i] * keyRight[i];
-        const larger = l > r ? l : r;
+        const larger = Math.max(l, r);
         if (larger > highest) highest = larger;
         power += larger;
       }
@@ -110,13 +115,15 @@ export class Compressor {
       peak = highest > peak ? highest : peak + fall * (highest - peak);
       // A sine reads the same either way.
       const level = peak + detect * (Math.sqrt(2 * mean) - peak);
-      const levelDb = gainToDb(level > FLOOR ? level : FLOOR);
+      const levelDb = gainToDb(Math.max(level, FLOOR));
       let goal = -reduction(levelDb, threshold, ratio, knee);
       if (up > 1 && levelDb < threshold && levelDb > LOWEST_UP) {
-        goal += Math.min(MOST_UP, (threshold - levelDb) * (1 - 1 / up));
+        const heard = Math.min(1, (levelDb - LOWEST_UP) / 10);
+        goal += heard * Math.min(MOST_UP, (threshold - levelDb) * (1 - 1 / up));
       }
       gainDb += (goal < gainDb ? attack : release) * (goal - gainDb);
-      const next = dbToGain(gainDb) * makeup;
+      makeupNow += makeupStep * (end - at);
+      const next = dbToGain(gainDb) * makeupNow;
       const step = (next - gain) / (end - at);
       for (let i = at; i < end; i++) {
         gain += step;
@@ -128,10 +135,11 @@ export class Compressor {
     memory[MEAN] = settled(mean);
     memory[GAIN_DB] = settled(gainDb);
     memory[GAIN] = gain;
+    memory[MAKEUP] = makeup;
   }
 
   clear(): void {
     this.memory.fill(0);
-    this.memory[GAIN] = 1;
+    this.fresh = true;
   }
 }

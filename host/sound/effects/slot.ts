@@ -25,6 +25,7 @@ export class EffectSlot {
   private mix = 1;
   private goalMix = 1;
   private fresh = true;
+  private tuned = false;
   private wide = false;
   /** Set while Mix rests at 0: what the effect remembers is out of date then. */
   private stale = false;
@@ -61,6 +62,7 @@ export class EffectSlot {
     this.effect = this.shelf[type] ?? this.make(type);
     this.shelf[type] = null;
     this.quiet = 0;
+    this.tuned = false;
     if (this.effect !== null) this.effect.clear();
   }
 
@@ -77,13 +79,29 @@ export class EffectSlot {
   set(mix: number, tone: number, p1: number, p2: number, p3: number, p4: number, p5: number): void {
     const { knobs } = this;
     this.goalMix = mix;
+    if (
+      this.tuned &&
+      knobs[KNOB.tone] === tone &&
+      knobs[KNOB.p1] === p1 &&
+      knobs[KNOB.p2] === p2 &&
+      knobs[KNOB.p3] === p3 &&
+      knobs[KNOB.p4] === p4 &&
+      knobs[KNOB.p5] === p5
+    )
+      return;
     knobs[KNOB.tone] = tone;
     knobs[KNOB.p1] = p1;
     knobs[KNOB.p2] = p2;
     knobs[KNOB.p3] = p3;
     knobs[KNOB.p4] = p4;
     knobs[KNOB.p5] = p5;
+    this.tuned = true;
     if (this.effect !== null) this.effect.tune(knobs);
+  }
+
+  /** The effect depends on something beside its knobs, and that has changed. */
+  retune(): void {
+    this.tuned = false;
   }
 
   /** In place. `right` is null for as long as the sound is mono. */

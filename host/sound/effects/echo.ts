@@ -1,0 +1,344 @@
+/**
+ * The delay of the kit's bus and of a track: two lines that hear themselves or each other. A changed time fades over to a
+ * second reader, tape slides there and bends the pitch. Fully fed back it is exactly lossless: whole frames, and filters
+ * and tape act only on what enters.
+ */
+import { sin, TAU } from '../maths';
+import { held, onePole, STRETCH, settled } from './effect';
+
+/** How the two sides feed each other. */
+export const ROUTE = {
+  /** Each side's repeats go to the other; what enters leans to the left, so they walk to and fro. */
+  cross: 0,
+  /** The sum enters on the left. */
+  pingPong: 1,
+  /** Each side for itself, the right one a little later. */
+  slap: 2,
+  /** Each side for itself, the right one at twice the time. */
+  double: 3,
+} as const;
+
+export interface EchoKnobs {
+  route: number;
+  seconds: number;
+  feedback: number;
+  width: number;
+  /** Corners of the low-pass and high-pass in the repeats; 0 leaves one out. */
+  lowpass: number;
+  highpass: number;
+  drive: number;
+  wow: number;
+  /** A changed time bends the pitch. */
+  tape: boolean;
+}
+
+const FADE_SECONDS = 0.05;
+const SLIDE_SECONDS = 0.12;
+/** The most by which sliding tape runs too fast or too slow, and the time it takes to change its pace. */
+const SLIDE_SPEED = 0.5;
+const PACE_SECONDS = 0.02;
+
+/** What the readers found, and what filters and tape made of the input. */
+const readLeft = new Float64Array(STRETCH);
+const readRight = new Float64Array(STRETCH);
+
+export class Echo {
+  readonly knobs: EchoKnobs = {
+    route: ROUTE.cross,
+    seconds: 0.3,
+    feedback: 0,
+    width: 0,
+    lowpass: 0,
+    highpass: 0,
+    drive: 0,
+    wow: 0,
+    tape: false,
+  };
+  private left: Float32Array = new Float32Array(0);
+  private right: Float32Array = new Float32Array(0);
+  private size = 0;
+  private at = 0;
+  /** Frames written since the line was emptied: what lies further back is silence. */
+  private filled = 0;
+  /** Whole frames each side shall read at, those it does, those it did before, and what is left of the fade. */
+  private readonly wanted = new Int32Array(2);
+  private readonly lengths = new Int32Array(2);
+  private readonly oldLengths = new Int32Array(2);
+  private fade = 0;
+  /** Where tape reads, between frames. */
+  private readonly sliding = new Float64Array(2);
+  private readonly speeds = new Float64Array(2);
+  private phase = 0;
+  /** Low-pass and high-pass of each side. */
+  private readonly memory = new Float64Array(4);
+  /** Feedback, share of the endless road, width, drive, wow, low-pass, high-pass. */
+  private readonly now = new Float64Array(7);
+  private readonly goal = new Float64Array(7);
+  private fresh = true;
+
+  constructor(private readonly rate: number) {}
+
+  /** Makes room for the longest time. Only here is memory taken, and what rings is kept. */
+  reserve(seconds: number): void {
+    const needed = Math.floor(seconds * this.rate) + 2 * STRETCH + 8;
+    if (needed <= this.size) return;
+    const size = Math.max(needed, Math.floor(0.5 * this.rate));
+    this.left = this.grown(this.left, size);
+    this.right = this.grown(this.right, size);
+    this.at = this.size;
+    this.size = size;
+  }
+
+  private grown(line: Float32Array, size: number): Float32Array {
+    const next = new Float32Array(size);
+    next.set(line.subarray(this.at), 0);
+    next.set(line.subarray(0, this.at), this.size - this.at);
+    return next;
+  }
+
+  /** Takes over what `knobs` says now. */
+  tune(): void {
+    const { knobs, goal, rate } = this;
+    const endless = knobs.feedback >= 1;
+    const frames = Math.max(4, Math.floor(knobs.seconds * rate + 0.5));
+    const late = knobs.route === ROUTE.slap ? Math.floor(0.012 * knobs.width * rate) : 0;
+    const right = knobs.route === ROUTE.double ? 2 * frames : frames + late;
+    this.reserve((right + (0.006 * rate + 4)) / rate);
+    goal[0] = endless ? 1 : knobs.feedback;
+    goal[1] = endless ? 1 : 0;
+    goal[2] = knobs.width;
+    goal[3] = 3 * knobs.drive;
+    goal[4] = endless ? 0 : knobs.wow;
+    goal[5] = knobs.lowpass > 0 ? onePole(knobs.lowpass, rate) : 1;
+    goal[6] = knobs.highpass > 0 ? onePole(knobs.highpass, rate) : 0;
+    this.wanted[0] = frames;
+    this.wanted[1] = right;
+    if (!this.fresh) return;
+    this.now.set(goal);
+    this.lengths.set(this.wanted);
+    this.oldLengths.set(this.wanted);
+    this.sliding.set(this.wanted);
+    this.speeds.fill(0);
+    this.fade = 0;
+    this.fresh = false;
+  }
+
+  /** In place, wet alone. */
+  render(left: Float32Array, right: Float32Array, from: number, to: number): void {
+    const { lengths, oldLengths, wanted, sliding } = this;
+    let at = from;
+    while (at < to) {
+      if (this.fade === 0 && (lengths[0] !== wanted[0] || lengths[1] !== wanted[1])) {
+        oldLengths.set(lengths);
+        lengths.set(wanted);
+        if (!this.knobs.tape) this.fade = 1;
+      }
+      // Never read what this very stretch has yet to write.
+      const shortest = Math.min(lengths[0], oldLengths[0], sliding[0]);
+      const end = Math.min(to, at + Math.min(STRETCH, Math.max(1, Math.floor(0.5 * shortest) - 1)));
+      this.renderStretch(left, right, at, end, (end - at) / (to - at));
+      at = end;
+    }
+  }
+
+  private renderStretch(left: Float32Array, right: Float32Array, from: number, to: number, share: number): void {
+    const frames = to - from;
+    const { now, goal } = this;
+    const wow = now[4];
+    const wowNext = wow + (goal[4] - wow) * share;
+    if (this.knobs.tape || wow > 0 || wowNext > 0) this.readTape(frames, wow, wowNext);
+    else {
+      this.readWhole(readLeft, this.left, 0, frames);
+      this.readWhole(readRight, this.right, 1, frames);
+      this.fade = Math.max(0, this.fade - frames / (FADE_SECONDS * this.rate));
+      this.sliding[0] = this.lengths[0];
+      this.sliding[1] = this.lengths[1];
+    }
+    this.write(left, right, from, to, share);
+    this.at += frames;
+    if (this.at >= this.size) this.at -= this.size;
+    this.filled = Math.min(this.size, this.filled + frames);
+    for (let n = 0; n < now.length; n++) now[n] = share >= 1 ? goal[n] : now[n] + (goal[n] - now[n]) * share;
+  }
+
+  private readWhole(out: Float64Array, line: Float32Array, side: number, frames: number): void {
+    this.readAt(out, line, this.lengths[side], frames);
+    if (this.fade === 0) return;
+    const { size, filled, at } = this;
+    const length = this.oldLengths[side];
+    const step = 1 / (FADE_SECONDS * this.rate);
+    let { fade } = this;
+    let place = at - length;
+    if (place < 0) place += size;
+    for (let i = 0; i < frames; i++) {
+      fade = Math.max(0, fade - step);
+      const old = length <= filled + i ? line[place] : 0;
+      out[i] += fade * (old - out[i]);
+      if (++place === size) place = 0;
+    }
+  }
+
+  private readAt(out: Float64Array, line: Float32Array, length: number, frames: number): void {
+    const { size, filled, at } = this;
+    let place = at - length;
+    if (place < 0) place += size;
+    for (let i = 0; i < frames; i++) {
+      out[i] = length <= filled + i ? line[place] : 0;
+      if (++place === size) place = 0;
+    }
+  }
+
+  /** Slides towards the goal and wavers round it, read between frames. */
+  private readTape(frames: number, wow: number, wowNext: number): void {
+    const { rate, sliding, speeds, lengths, phase } = this;
+    const next = phase + frames / rate;
+    const share = Math.min(1, frames / (PACE_SECONDS * rate));
+    for (let side = 0; side < 2; side++) {
+      const start = sliding[side] + wow * this.waver(phase, side);
+      const apart = lengths[side] - sliding[side];
+      const pace = Math.min(SLIDE_SPEED, Math.max(-SLIDE_SPEED, apart / (SLIDE_SECONDS * rate)));
+      speeds[side] += share * (pace - speeds[side]);
+      sliding[side] += frames * speeds[side];
+      if (Math.abs(apart) < 0.01) {
+        sliding[side] = lengths[side];
+        speeds[side] = 0;
+      }
+      const end = sliding[side] + wowNext * this.waver(next, side);
+      this.readBetween(side === 0 ? readLeft : readRight, side === 0 ? this.left : this.right, start, end, frames);
+    }
+    this.fade = 0;
+    // Both swings fit a whole number of times into ten seconds.
+    this.phase = next >= 10 ? next - 10 : next;
+  }
+
+  /** Frames by which a worn tape runs late; never early. */
+  private waver(seconds: number, side: number): number {
+    const shift = 0.2 * side * this.now[2];
+    const slow = 1 + sin(TAU * (0.7 * seconds + shift));
+    const quick = 1 + sin(TAU * (5.3 * seconds + shift));
+    return this.rate * (0.0022 * slow + 0.00008 * quick);
+  }
+
+  private readBetween(out: Float64Array, line: Float32Array, start: number, end: number, frames: number): void {
+    const { size, filled } = this;
+    const step = (end - start) / frames;
+    let length = start;
+    for (let i = 0; i < frames; i++) {
+      length += step;
+      const back = Math.max(2, length);
+      const whole = Math.floor(back);
+      const t = back - whole;
+      let place = this.at + i - whole;
+      if (place >= size) place -= size;
+      else if (place < 0) place += size;
+      if (whole + 2 > filled + i) {
+        out[i] = whole <= filled + i ? line[place] : 0;
+        continue;
+      }
+      if (t === 0) {
+        out[i] = line[place];
+        continue;
+      }
+      const a = line[place];
+      const newer = line[place + 1 < size ? place + 1 : 0];
+      const b = line[place > 0 ? place - 1 : size - 1];
+      const older = line[place > 1 ? place - 2 : place - 2 + size];
+      const u = 1 - t;
+      out[i] =
+        (a * u + b * t) * (1 + t) * (2 - t) * 0.5 - (newer * (2 - t) + older * (1 + t)) * t * u * 0.16666666666666666;
+    }
+  }
+
+  private write(left: Float32Array, right: Float32Array, from: number, to: number, share: number): void {
+    const { now, goal, memory, size } = this;
+    const { route } = this.knobs;
+    const lineLeft = this.left;
+    const lineRight = this.right;
+    const step = share / (to - from);
+    let feedback = now[0];
+    let endless = now[1];
+    let width = now[2];
+    let drive = now[3];
+    const feedbackStep = (goal[0] - feedback) * step;
+    const endlessStep = (goal[1] - endless) * step;
+    const widthStep = (goal[2] - width) * step;
+    const driveStep = (goal[3] - drive) * step;
+    const lowpass = goal[5];
+    const highpass = goal[6];
+    const crossing = route === ROUTE.cross || route === ROUTE.pingPong;
+    let darkLeft = memory[0];
+    let darkRight = memory[1];
+    let lowLeft = memory[2];
+    let lowRight = memory[3];
+    let place = this.at;
+    for (let i = from; i < to; i++) {
+      feedback += feedbackStep;
+      endless += endlessStep;
+      width += widthStep;
+      drive += driveStep;
+      const heardLeft = readLeft[i - from];
+      const heardRight = readRight[i - from];
+      const mid = 0.5 * (left[i] + right[i]);
+      const side = 0.5 * width * (left[i] - right[i]);
+      let l = mid + side;
+      let r = mid - side;
+      if (route === ROUTE.pingPong) {
+        l = 1.4 * mid;
+        r = 0;
+      } else if (route === ROUTE.cross) {
+        const lean = 0.6 * width;
+        l *= 1 + lean;
+        r *= 1 - lean;
+      }
+      const backLeft = crossing ? heardRight : heardLeft;
+      const backRight = crossing ? heardLeft : heardRight;
+      // Filters and tape hear what comes round too, unless it is to last for ever.
+      const round = feedback * (1 - endless);
+      l += round * backLeft;
+      r += round * backRight;
+      darkLeft += lowpass * (l - darkLeft);
+      darkRight += lowpass * (r - darkRight);
+      lowLeft += highpass * (darkLeft - lowLeft);
+      lowRight += highpass * (darkRight - lowRight);
+      l = darkLeft - lowLeft;
+      r = darkRight - lowRight;
+      if (drive > 0) {
+        l /= Math.sqrt(1 + drive * drive * l * l);
+        r /= Math.sqrt(1 + drive * drive * r * r);
+      }
+      lineLeft[place] = settled(held(l + endless * backLeft));
+      lineRight[place] = settled(held(r + endless * backRight));
+      if (++place === size) place = 0;
+      if (route === ROUTE.pingPong || route === ROUTE.double) {
+        const middle = 0.5 * (heardLeft + heardRight);
+        const apart = 0.5 * width * (heardLeft - heardRight);
+        left[i] = middle + apart;
+        right[i] = middle - apart;
+      } else {
+        left[i] = heardLeft;
+        right[i] = heardRight;
+      }
+    }
+    memory[0] = settled(darkLeft);
+    memory[1] = settled(darkRight);
+    memory[2] = settled(lowLeft);
+    memory[3] = settled(lowRight);
+  }
+
+  /** Empties the lines without touching them, however long they are. */
+  clear(): void {
+    this.filled = 0;
+    this.memory.fill(0);
+    this.fresh = true;
+  }
+
+  /** Frames between two repeats at the most. */
+  reach(): number {
+    return Math.max(this.lengths[0], this.lengths[1], this.oldLengths[0], this.oldLengths[1]) + 0.01 * this.rate;
+  }
+
+  skip(frames: number): void {
+    const next = this.phase + frames / this.rate;
+    this.phase = next - 10 * Math.floor(next / 10);
+  }
+}

@@ -1,0 +1,359 @@
+/**
+ * The reverb of the kit's bus and of a track. Seven rooms share one road: pre-delay, low cut, first echoes, a diffuser,
+ * then the tank (or, for the reverse one, the swell). Decay at the top keeps what is there for ever: the tank loses nothing
+ * then and stands still, and damping acts on what enters.
+ */
+import { REVERB_TYPE_IDS } from '../../../vocabulary/index';
+import { SectionChain, shapeSection, warped } from '../filters/section';
+import { exp2, log2 } from '../maths';
+import { Diffuser } from './diffuser';
+import { onePole, SILENCE, STRETCH, settled } from './effect';
+import { Springs } from './springs';
+import { Swell } from './swell';
+import { Tank, type TankShape } from './tank';
+
+export interface ReverbKnobs {
+  /** Wire number of the tank. */
+  type: number;
+  /** Seconds. */
+  pre: number;
+  size: number;
+  /** Seconds for 60 dB; Infinity is endless. */
+  decay: number;
+  diffusion: number;
+  damp: number;
+  mod: number;
+  /** Hz. */
+  lowCut: number;
+  width: number;
+}
+
+interface Room extends TankShape {
+  /** First echoes: milliseconds at size 1, left and right in turn; the later, the softer. */
+  readonly echoes: readonly number[];
+  readonly echoLevel: number;
+  readonly tailLevel: number;
+  /** Share of the diffuser's longest lengths. */
+  readonly smear: number;
+}
+
+const PLATE: Room = {
+  lines: [24.13, 27.71, 31.07, 34.39, 37.93, 41.31, 45.77, 49.11],
+  allpasses: [9.31, 12.73, 10.57, 14.21, 11.39, 13.43, 8.69, 15.07],
+  echoes: [],
+  echoLevel: 0,
+  tailLevel: 1,
+  smear: 1,
+};
+const ROOMS: Readonly<Record<number, Room>> = {
+  [REVERB_TYPE_IDS.room]: {
+    lines: [19.73, 22.37, 25.91, 29.33, 32.17, 35.39, 38.93, 41.97],
+    allpasses: [6.13, 7.39, 5.33, 8.17, 6.71, 7.79, 5.93, 8.71],
+    echoes: [3.1, 4.3, 7.9, 6.7, 11.3, 12.7, 17.9, 16.1, 23.3, 25.1, 31.7, 29.9],
+    echoLevel: 0.55,
+    tailLevel: 0.9,
+    smear: 0.55,
+  },
+  [REVERB_TYPE_IDS.chamber]: {
+    lines: [31.33, 35.91, 39.71, 43.13, 47.93, 52.37, 57.11, 61.73],
+    allpasses: [9.71, 8.33, 11.37, 10.13, 12.11, 7.93, 10.97, 8.91],
+    echoes: [5.3, 6.1, 9.7, 11.9, 16.3, 14.9, 21.1, 23.9],
+    echoLevel: 0.4,
+    tailLevel: 1,
+    smear: 0.9,
+  },
+  [REVERB_TYPE_IDS.hall]: {
+    lines: [53.17, 58.91, 64.73, 70.39, 76.93, 83.71, 89.33, 95.11],
+    allpasses: [13.31, 15.13, 11.93, 17.39, 14.17, 12.71, 16.33, 18.13],
+    echoes: [11.3, 13.7, 19.9, 23.1, 31.3, 28.7, 41.9, 44.3, 57.1, 53.9],
+    echoLevel: 0.35,
+    tailLevel: 1,
+    smear: 1,
+  },
+  [REVERB_TYPE_IDS.plate]: PLATE,
+  [REVERB_TYPE_IDS.spring]: {
+    lines: [33.71, 35.13, 41.37, 43.19, 52.73, 54.91, 61.31, 64.07],
+    allpasses: [2.31, 2.93, 3.37, 2.71, 3.91, 3.13, 2.57, 3.61],
+    echoes: [],
+    echoLevel: 0,
+    tailLevel: 1.25,
+    smear: 0.15,
+  },
+  [REVERB_TYPE_IDS.gated]: { ...PLATE, tailLevel: 1.6 },
+};
+
+/** Frames at 48000 of the two diffusers; each side has its own. */
+const SMEARS = [
+  [229, 173, 611, 447],
+  [241, 163, 587, 467],
+];
+const FADE_SECONDS = 0.05;
+const CUT_SECONDS = 0.005;
+const ECHOES = 12;
+/** Each echo has bounced once more than the last: softer, and turned over now and then. */
+const ECHO_GAINS = Float64Array.from({ length: ECHOES + 1 }, (_, n) => (n % 4 < 2 ? 1 : -1) * exp2(-0.22 * n));
+
+const feedLeft = new Float64Array(STRETCH);
+const feedRight = new Float64Array(STRETCH);
+const echoLeft = new Float64Array(STRETCH);
+const echoRight = new Float64Array(STRETCH);
+
+export class Reverb {
+  readonly knobs: ReverbKnobs = {
+    type: REVERB_TYPE_IDS.hall,
+    pre: 0,
+    size: 1,
+    decay: 2,
+    diffusion: 0.7,
+    damp: 0.2,
+    mod: 0.5,
+    lowCut: 20,
+    width: 1,
+  };
+  private room: Room = PLATE;
+  private type = -1;
+  private readonly lowCut = new SectionChain(1);
+  private readonly early: Float32Array;
+  private readonly earlyRight: Float32Array;
+  private readonly earlyMask: number;
+  private readonly diffusers: readonly Diffuser[];
+  private readonly tank: Tank;
+  private springs: readonly Springs[] | null = null;
+  private swell: Swell | null = null;
+  /** Places in the early line: what feeds the tank, then the first echoes. The old ones fade out. */
+  private readonly places = new Int32Array(ECHOES + 1);
+  private readonly oldPlaces = new Int32Array(ECHOES + 1);
+  private readonly wanted = new Int32Array(ECHOES + 1);
+  private fade = 0;
+  private at = 0;
+  private seconds = 0;
+  /** Feed, diffusion, entry damping, width, first echoes. */
+  private readonly now = new Float64Array(5);
+  private readonly goal = new Float64Array(5);
+  private readonly dark = new Float64Array(2);
+  /** Followers of the input that move the gate, and the gate. */
+  private readonly gate = new Float64Array(3);
+  private hold = 0;
+  /** 1 while it sounds; a cut leads it to 0, where everything is emptied. */
+  private open = 1;
+  private closing = false;
+  private fresh = true;
+
+  constructor(private readonly rate: number) {
+    let size = 256;
+    while (size < 0.34 * rate + 2 * STRETCH) size *= 2;
+    this.early = new Float32Array(size);
+    this.earlyRight = new Float32Array(size);
+    this.earlyMask = size - 1;
+    this.diffusers = SMEARS.map((frames) => new Diffuser(frames.map((n) => (n * rate) / 48000)));
+    this.tank = new Tank(rate);
+  }
+
+  /** Takes over what `knobs` says now. Another tank fades the old one out first. */
+  tune(): void {
+    const { knobs, goal } = this;
+    if (knobs.type === REVERB_TYPE_IDS.spring && this.springs === null) {
+      this.springs = [new Springs(this.rate), new Springs(this.rate)];
+    }
+    if (knobs.type === REVERB_TYPE_IDS.reverse && this.swell === null) this.swell = new Swell(this.rate);
+    if (knobs.type !== this.type) {
+      if (this.fresh) this.enter();
+      else this.closing = true;
+      if (knobs.type !== this.type) return;
+    }
+    const { rate, room, wanted } = this;
+    const endless = knobs.decay === Number.POSITIVE_INFINITY;
+    // Small rooms keep some length: too short a tank has too few tones to sound like a room.
+    const scale = exp2(0.75 * log2(knobs.size));
+    const pre = Math.floor(knobs.pre * rate + 0.5);
+    for (let n = 0; n <= ECHOES; n++) {
+      const late = n === 0 || n > room.echoes.length ? 0 : room.echoes[n - 1] * 0.001 * rate * scale;
+      wanted[n] = Math.min(this.earlyMask - STRETCH, pre + Math.floor(late));
+    }
+    if (this.type === REVERB_TYPE_IDS.reverse) this.swell?.tune(knobs.decay, endless);
+    else {
+      const drift = 0.0004 * knobs.mod;
+      this.tank.tune(scale, knobs.decay, knobs.damp, drift, 0.15 + 0.45 * knobs.diffusion, this.fresh);
+    }
+    shapeSection(this.lowCut.goal, 0, warped(knobs.lowCut, rate), 1.4, 1, -1.4, -1);
+    this.lowCut.retuned();
+    // The longer a tail lasts the more it gathers: half of that is taken back.
+    const gathered = this.type === REVERB_TYPE_IDS.reverse ? 2 : Math.sqrt(this.tank.gather());
+    goal[0] = (0.3 * room.tailLevel) / gathered;
+    goal[1] = 0.75 * knobs.diffusion;
+    const damped = endless || this.type === REVERB_TYPE_IDS.reverse;
+    goal[2] = damped ? onePole(18000 * exp2(-5 * knobs.damp), rate) : 1;
+    if (this.type === REVERB_TYPE_IDS.spring) goal[2] = Math.min(goal[2], onePole(4500, rate));
+    goal[3] = knobs.width;
+    goal[4] = 0.5 * room.echoLevel;
+    if (!this.fresh) return;
+    this.now.set(goal);
+    this.places.set(wanted);
+    this.oldPlaces.set(wanted);
+    this.fade = 0;
+    this.fresh = false;
+  }
+
+  /** The room of the wanted type, empty. */
+  private enter(): void {
+    this.type = this.knobs.type;
+    this.room = ROOMS[this.type] ?? PLATE;
+    this.tank.shape(this.room);
+    for (const diffuser of this.diffusers) diffuser.scale(this.room.smear);
+  }
+
+  /** In place, wet alone. */
+  render(left: Float32Array, right: Float32Array, from: number, to: number): void {
+    if (to <= from) return;
+    const frames = to - from;
+    const { now, goal, type } = this;
+    const key = type === REVERB_TYPE_IDS.gated ? this.key(left, right, from, to) : 0;
+    this.lowCut.render(left, right, from, to);
+    this.feed(left, right, from, frames);
+    const feed = now[0];
+    const feedStep = (goal[0] - feed) / frames;
+    const damp = goal[2];
+    for (let side = 0; side < 2; side++) {
+      const io = side === 0 ? feedLeft : feedRight;
+      let dark = this.dark[side];
+      let level = feed;
+      for (let i = 0; i < frames; i++) {
+        level += feedStep;
+        dark += damp * (io[i] * level - dark);
+        io[i] = dark;
+      }
+      this.dark[side] = settled(dark);
+      if (type === REVERB_TYPE_IDS.spring && this.springs !== null) this.springs[side].render(io, frames);
+      this.diffusers[side].render(io, frames, now[1], (goal[1] - now[1]) / frames);
+    }
+    if (type === REVERB_TYPE_IDS.reverse) this.swell?.render(feedLeft, feedRight, frames);
+    else this.tank.render(feedLeft, feedRight, frames, this.seconds);
+    this.seconds += frames / this.rate;
+    const wasOpen = this.open;
+    if (this.closing) this.open = Math.max(0, wasOpen - frames / (CUT_SECONDS * this.rate));
+    let level = wasOpen * (type === REVERB_TYPE_IDS.gated ? this.gate[2] : 1);
+    const levelStep = (this.open * (type === REVERB_TYPE_IDS.gated ? key : 1) - level) / frames;
+    this.gate[2] = key;
+    let width = now[3];
+    const widthStep = (goal[3] - width) / frames;
+    for (let i = 0; i < frames; i++) {
+      level += levelStep;
+      width += widthStep;
+      const l = feedLeft[i] + echoLeft[i];
+      const r = feedRight[i] + echoRight[i];
+      const mid = 0.5 * (l + r);
+      const side = 0.5 * width * (l - r);
+      left[from + i] = (mid + side) * level;
+      right[from + i] = (mid - side) * level;
+    }
+    now.set(goal);
+    if (this.closing && this.open === 0) this.restart();
+  }
+
+  /** Writes the early line and reads what the tank is fed with and the first echoes. */
+  private feed(left: Float32Array, right: Float32Array, from: number, frames: number): void {
+    const { early, earlyRight, earlyMask, at, places, oldPlaces, wanted } = this;
+    for (let i = 0; i < frames; i++) {
+      early[(at + i) & earlyMask] = settled(left[from + i]);
+      earlyRight[(at + i) & earlyMask] = settled(right[from + i]);
+      feedLeft[i] = feedRight[i] = echoLeft[i] = echoRight[i] = 0;
+    }
+    if (this.fade === 0) {
+      for (let n = 0; n <= ECHOES; n++) {
+        if (places[n] === wanted[n]) continue;
+        oldPlaces.set(places);
+        places.set(wanted);
+        this.fade = 1;
+        break;
+      }
+    }
+    const faded = Math.max(0, this.fade - frames / (FADE_SECONDS * this.rate));
+    this.readEarly(places, frames, 1 - this.fade, 1 - faded);
+    if (this.fade > 0) this.readEarly(oldPlaces, frames, this.fade, faded);
+    this.fade = faded;
+    this.at = (at + frames) & earlyMask;
+  }
+
+  private readEarly(places: Int32Array, frames: number, level: number, goal: number): void {
+    const { early, earlyRight, earlyMask, at, room } = this;
+    const step = (goal - level) / frames;
+    let share = level;
+    for (let i = 0; i < frames; i++) {
+      share += step;
+      const place = (at + i - places[0]) & earlyMask;
+      feedLeft[i] += share * early[place];
+      feedRight[i] += share * earlyRight[place];
+    }
+    for (let n = 1; n <= room.echoes.length; n++) {
+      const odd = n % 2 === 1;
+      const line = odd ? early : earlyRight;
+      const other = odd ? earlyRight : early;
+      const out = odd ? echoLeft : echoRight;
+      const gain = this.now[4] * ECHO_GAINS[n];
+      const gainStep = gain * step;
+      let echo = gain * level;
+      const back = places[n];
+      for (let i = 0; i < frames; i++) {
+        echo += gainStep;
+        const place = (at + i - back) & earlyMask;
+        out[i] += echo * (0.75 * line[place] + 0.25 * other[place]);
+      }
+    }
+  }
+
+  /** 1 while the input is near its own recent peak and a moment longer, then closed. */
+  private key(left: Float32Array, right: Float32Array, from: number, to: number): number {
+    const { gate, rate } = this;
+    const frames = to - from;
+    let peak = 0;
+    for (let i = from; i < to; i++) peak = Math.max(peak, Math.abs(left[i]), Math.abs(right[i]));
+    gate[0] = settled(Math.max(peak, gate[0] * exp2(-frames / (0.01 * rate))));
+    gate[1] = settled(Math.max(peak, gate[1] * exp2(-frames / (0.5 * rate))));
+    const sounding = gate[0] > SILENCE && gate[0] > 0.2 * gate[1];
+    // The gate stands open for about as long as the room is large.
+    if (sounding) this.hold = (0.1 + 0.2 * this.knobs.size) * rate;
+    else this.hold = Math.max(0, this.hold - frames);
+    const goal = this.hold > 0 ? 1 : 0;
+    const step = frames / ((goal > 0 ? 0.002 : 0.03) * rate);
+    return goal > gate[2] ? Math.min(1, gate[2] + step) : Math.max(0, gate[2] - step);
+  }
+
+  /** Silences it within 5 ms and empties every line. */
+  cut(): void {
+    this.closing = true;
+  }
+
+  private restart(): void {
+    this.clear();
+    this.enter();
+    this.tune();
+  }
+
+  clear(): void {
+    this.early.fill(0);
+    this.earlyRight.fill(0);
+    for (let side = 0; side < 2; side++) {
+      this.diffusers[side].clear();
+      if (this.springs !== null) this.springs[side].clear();
+    }
+    this.tank.clear();
+    this.swell?.clear();
+    this.lowCut.clear();
+    this.dark.fill(0);
+    this.gate.fill(0);
+    this.hold = 0;
+    this.open = 1;
+    this.closing = false;
+    this.fresh = true;
+  }
+
+  /** Frames for which it may be silent and still have something to say. */
+  reach(): number {
+    const swell = this.type === REVERB_TYPE_IDS.reverse && this.swell !== null ? this.swell.reach() : 0;
+    return this.earlyMask + 0.25 * this.rate + swell;
+  }
+
+  skip(frames: number): void {
+    this.seconds += frames / this.rate;
+  }
+}
