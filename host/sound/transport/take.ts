@@ -1,7 +1,66 @@
-// Lays a recorded point into a lane.
+// Lays what the recorder has placed into the document.
 
-import { type CurvePoint, curveValueAt, LANE_T_MAX, lanePointsAsStored } from '../../../vocabulary/index';
-import type { RecordedPoint } from './recorder';
+import {
+  type CurvePoint,
+  curveValueAt,
+  LANE_T_MAX,
+  lanePointsAsStored,
+  type NoteId,
+  type PatternId,
+  type TrackId,
+} from '../../../vocabulary/index';
+import type { Recorded, RecordedPoint } from './recorder';
+
+/** The store, as far as a take goes. What it answers is 0 or null when nothing was written. */
+export interface TakeStore {
+  recordNote(
+    pattern: PatternId,
+    track: TrackId,
+    cell: number,
+    played: {
+      readonly noteNum: number;
+      readonly velocity: number;
+      readonly position: number;
+      readonly length: number;
+    },
+  ): NoteId | null;
+  recordNoteLength(pattern: PatternId, track: TrackId, note: NoteId, length: number): number;
+  recordLanePoints(
+    pattern: PatternId,
+    track: TrackId,
+    target: string,
+    change: (points: readonly CurvePoint[]) => readonly CurvePoint[],
+    ownEntry: boolean,
+  ): number;
+}
+
+/** Remembers which stored note belongs to which key, until its length is known. */
+export class Takes {
+  private readonly held = new Map<number, readonly [PatternId, TrackId, NoteId]>();
+
+  /** Whether the store has changed. */
+  drain(recorded: readonly Recorded[], store: TakeStore): boolean {
+    let changed = false;
+    for (const one of recorded) if (this.lay(one, store)) changed = true;
+    return changed;
+  }
+
+  private lay(one: Recorded, store: TakeStore): boolean {
+    if (one.kind === 'note') {
+      const { pattern, track, cell, note: noteNum, velocity, position } = one;
+      const id = store.recordNote(pattern, track, cell, { noteNum, velocity, position, length: 1 });
+      if (id) this.held.set(one.take, [pattern, track, id]);
+      return id !== null;
+    }
+    if (one.kind === 'length') {
+      const note = this.held.get(one.take);
+      this.held.delete(one.take);
+      return note !== undefined && store.recordNoteLength(...note, one.length) > 0;
+    }
+    const begins = one.controller && one.since === null;
+    return store.recordLanePoints(one.pattern, one.track, one.target, (old) => layPoint(old, one), begins) > 0;
+  }
+}
 
 /**
  * A stroke replaces what it has swept, from its first point to its latest; a point with the old value at either end keeps

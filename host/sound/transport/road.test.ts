@@ -1,0 +1,86 @@
+import { describe, expect, test } from 'vitest';
+import { playheadTrail } from '../../../vocabulary/index';
+import { changed } from './changes';
+import { apply } from './commands';
+import { Listener, project } from './fixture';
+import { type Order, Road } from './road';
+
+/** An audio thread that is told everything at once, and renders only when asked. */
+class Far {
+  readonly audio = new Listener(project());
+  private document: unknown = null;
+
+  postMessage(order: Order): void {
+    const { transport } = this.audio;
+    if (order.kind === 'resume') transport.resume(playheadTrail(order.frame));
+    else if (order.kind === 'command') apply(transport, order.number, order.command);
+    else {
+      if (order.change) this.document = changed(this.document, structuredClone(order.change));
+      transport.stage(this.document as never, order.gen, order.replaced);
+    }
+  }
+
+  report(road: Road): void {
+    const { transport } = this.audio;
+    road.hear({ frame: transport.frame(), recorded: transport.recorder.placed.splice(0), midi: [] });
+  }
+}
+
+const trail = (road: Road) => playheadTrail(road.frame());
+
+describe('the road to the audio thread', () => {
+  test('without one, commands and edits show at once, and a Play waits unheard', () => {
+    const road = new Road();
+    expect(road.frame().length).toBe(13);
+    road.stage(project({ song: [{}, {}] }), 5);
+    const fence = road.send('transportSetSongPointer', 'row2');
+    road.send('transportPlay', 0, true);
+    expect(trail(road)).toMatchObject({ gen: 5, fence: fence + 1, pointer: 'row2', playing: 0 });
+    const far = new Far();
+    road.open(far);
+    far.audio.run(64);
+    far.report(road);
+    expect(trail(road)).toMatchObject({ playing: 1, songRow: 'row2' });
+  });
+
+  test('Stop and Play in one turn never look like a transport that stopped by itself', () => {
+    const road = new Road();
+    const far = new Far();
+    road.stage(project(), 1);
+    road.open(far);
+    road.send('transportPlay', 0, false);
+    far.audio.run(64);
+    far.report(road);
+    expect(trail(road).playing).toBe(1);
+    road.send('transportStop');
+    road.send('transportPlay', 0, false);
+    const seen = [trail(road).playing];
+    far.report(road);
+    seen.push(trail(road).playing);
+    far.audio.run(128);
+    far.report(road);
+    seen.push(trail(road).playing);
+    expect(seen).toEqual([0, 0, 1]);
+  });
+
+  test('a rebuilt stream plays on, knows its settings, and numbers only grow', () => {
+    const road = new Road();
+    const old = new Far();
+    road.stage(project({ patterns: [{}, {}] }), 9);
+    road.open(old);
+    road.send('setUiSelection', '', -1, true);
+    road.send('transportPlay', 0, false);
+    old.audio.run(6400);
+    old.report(road);
+    // Said while the stream breaks off: the old thread never answers.
+    const cue = road.send('transportQueuePattern', 'pat2');
+    const fresh = new Far();
+    road.open(fresh);
+    expect(trail(road)).toMatchObject({ playing: 1 });
+    fresh.report(road);
+    expect(trail(road)).toMatchObject({ playing: 1, gen: 9, fence: cue, pendingPattern: 'pat2' });
+    expect(fresh.audio.transport.recorder.armed).toBe(true);
+    road.close();
+    expect(trail(road)).toMatchObject({ playing: 0, gen: 9, fence: cue });
+  });
+});
