@@ -1,0 +1,37 @@
+import { expect, test } from 'vitest';
+import { crashOfError, crashOfRejection, exitLine } from './report_texts';
+
+test('whatever was thrown becomes three texts', () => {
+  const hostile = {
+    get message() {
+      throw new Error('again');
+    },
+    toString() {
+      throw new Error('and again');
+    },
+  };
+  expect(crashOfError({ error: { message: 'Broke', stack: 'at a' }, filename: 'app.js' })).toEqual([
+    'Broke',
+    'app.js:0:0',
+    'at a',
+  ]);
+  expect(crashOfError({ error: 'text', message: 'Uncaught text' })[0]).toBe('text');
+  expect(crashOfError({ message: 'Script error.' })).toEqual(['Script error.', '', '']);
+  expect(crashOfError({})[0]).toBe('unknown error');
+  expect(crashOfError({ error: hostile })[0]).toBe('unknown error');
+  for (const reason of [undefined, null, hostile]) {
+    expect(crashOfRejection(reason)).toEqual(['unhandled rejection', '', '']);
+  }
+});
+
+test('the end of the last run is told whatever its record holds', () => {
+  const exit = (reason: number, timestamp?: unknown, description?: string) =>
+    exitLine({ reason, reasonName: 'ANR', timestamp: timestamp as number, description });
+  expect(exit(6, Date.UTC(2026, 8, 4, 10, 15), 'froze')).toEqual({
+    line: '[exit] previous run ended: ANR (2026-09-04T10:15:00.000Z) — froze',
+    orderly: false,
+  });
+  for (const odd of [undefined, Number.NaN, 1e300, 'soon']) {
+    expect(exit(10, odd)).toEqual({ line: '[exit] previous run ended: ANR (at an unknown time)', orderly: true });
+  }
+});
