@@ -1,63 +1,18 @@
-// Stands in for concerns that are being built: a member that no concern has brought yet does nothing. It never covers a
-// real one, and goes when none of these names is missing any more.
+// Stands in for concerns that are being built: a member that no concern has brought yet does nothing, and says so once.
+// The compiler names every such member too. This file goes when it names none.
 
 import { byId } from '../ui/html';
 import { PelmatraApp } from './app';
 
-const NAMES = [
-  // grid and keyboard
-  '_renderPads',
-  '_renderSequencer',
-  '_renderKeyboard',
-  '_renderStepsArea',
-  '_patchStepRows',
-  '_makeRibbon',
-  '_syncKbHeldClass',
-  '_syncKbHoldToEngine',
-  '_syncNoteVelocityToEngine',
-  '_selectPad',
-  '_releaseHeldKeysOnInterrupt',
-  '_showGestureHint',
-  '_reconcileHeldTouches',
-  '_initHeldScroll',
-  '_scheduleStepsAreaRender',
-  '_rerenderKeyboard',
-  '_refreshKeyboardSelection',
-  '_resetStepCache',
-  '_paintRibbon',
-  '_unlatchNote',
-  // transport
-  '_registerRemoteTransportListener',
-  '_adoptEngineTransport',
-  '_stop',
-  '_pullTransport',
-  '_meetPlayingPattern',
-  // sidebar
-  '_scheduleSidebarRender',
-  '_closeSidebar',
-  '_renderSidebarPattern',
-  '_renderSidebarProject',
-  '_renderSidebarStep',
-  '_drawerOpen',
-  // arrangement, MIDI
-  '_applyKitNames',
-  '_setViewedSlot',
-  '_refreshPatternSelect',
-  '_onRemotePatternSelect',
-  '_initMidi',
-  '_routeLatencyComp',
-  '_keepMidiRig',
-];
+const missed = new Set<string>();
 
-const members = PelmatraApp.prototype as unknown as Record<string, unknown>;
-
-function standIn(name: string, run: (this: PelmatraApp) => void): void {
-  if (!Object.hasOwn(members, name)) members[name] = run;
+function standIn(name: string): () => void {
+  if (!missed.has(name)) console.info(`Not built yet: ${name}`);
+  missed.add(name);
+  return name === '_bindTransport' ? bindMenu : () => {};
 }
 
-for (const name of NAMES) standIn(name, () => {});
-
-standIn('_bindTransport', function () {
+function bindMenu(this: PelmatraApp): void {
   const menu = byId('app-menu')!;
   byId('app-menu-btn')!.addEventListener('click', (event) => {
     event.stopPropagation();
@@ -67,8 +22,11 @@ standIn('_bindTransport', function () {
   document.addEventListener('click', (event) => {
     if (!menu.contains(event.target as Node)) menu.classList.add('hidden');
   });
-  byId('song-btn')!.addEventListener('click', () => this._setActiveView(this.songViewActive ? 'sequencer' : 'song'));
-  byId('settings-btn')!.addEventListener('click', () =>
-    this._setActiveView(this.activeView === 'settings' ? 'sequencer' : 'settings'),
-  );
-});
+}
+
+Object.setPrototypeOf(
+  PelmatraApp.prototype,
+  new Proxy(Object.prototype, {
+    get: (base, name) => (typeof name === 'string' && /^_[a-z]/.test(name) ? standIn(name) : Reflect.get(base, name)),
+  }),
+);

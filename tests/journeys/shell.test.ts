@@ -1,0 +1,159 @@
+/** The frame of the app: its screens, the menu, what Back and Escape take away, turning the device, the dialogs. */
+import type { Page } from 'playwright-core';
+import { describe, expect, test } from 'vitest';
+import type { PelmatraApp } from '../../app/shell/app';
+import type { ViewName } from '../../app/shell/fields';
+import { openApp, SIZES } from '../app';
+
+declare const app: PelmatraApp;
+declare const pelmatraHost: { fire(event: 'back'): void };
+
+const SCREENS = '#layout, #song-view, #midi-setup, #help-view';
+const shownScreens = (page: Page) =>
+  page.$$eval(SCREENS, (screens) => screens.filter((el) => el.checkVisibility()).map(({ id }) => id));
+const titles = (page: Page) => page.locator('.knob-dialog-title').allTextContents();
+/** A phone's Back key; a browser has none. */
+const back = (page: Page) => page.evaluate(() => pelmatraHost.fire('back'));
+
+async function pick(page: Page, entry: string) {
+  await page.tap('#app-menu-btn');
+  await page.tap(`.app-menu-item:has-text("${entry}")`);
+}
+
+test('Back and Escape take away what lies on top, one thing a press', async () => {
+  const { page, errors } = await openApp();
+  const address = page.url();
+  expect(await shownScreens(page)).toEqual(['layout']);
+
+  await pick(page, 'Help');
+  expect(await shownScreens(page)).toEqual(['help-view']);
+  await pick(page, 'About');
+  await page.tap('text=Terms of use');
+  expect(await titles(page)).toEqual(['About', 'Terms of use']);
+  await back(page);
+  expect(await titles(page)).toEqual(['About']);
+  await page.tap('text=Terms of use');
+  await page.keyboard.press('Escape');
+  await page.keyboard.press('Escape');
+  expect(await titles(page)).toEqual([]);
+  expect(await shownScreens(page)).toEqual(['help-view']);
+
+  await page.tap('#app-menu-btn');
+  await back(page);
+  expect(await page.isVisible('#app-menu')).toBe(false);
+  expect(await shownScreens(page)).toEqual(['help-view']);
+  await back(page);
+  expect(await shownScreens(page)).toEqual(['layout']);
+  expect(page.url()).toBe(address);
+  expect(errors).toEqual([]);
+});
+
+test('Back retraces the way through the screens, and a screen reached again is not left twice', async () => {
+  const { page } = await openApp();
+  const walk = (...views: ViewName[]) =>
+    page.evaluate((to) => {
+      for (const view of to) app._setActiveView(view);
+      const passed: string[] = [];
+      while (app.activeView !== 'sequencer') {
+        app._onBackPressed();
+        passed.push(app.activeView);
+      }
+      return passed;
+    }, views);
+  expect(await walk('song', 'settings')).toEqual(['song', 'sequencer']);
+  expect(await walk('song', 'settings', 'song')).toEqual(['sequencer']);
+  expect(await walk('help', 'song', 'help')).toEqual(['sequencer']);
+  expect(await walk('settings', 'help', 'help')).toEqual(['settings', 'sequencer']);
+});
+
+test('turning the device turns the layout and keeps the screen that was up', async () => {
+  const { page, errors } = await openApp({ size: 'phone' });
+  await pick(page, 'Help');
+  for (const [size, upright] of [
+    ['landscape', false],
+    ['phone', true],
+  ] as const) {
+    await page.evaluate(() => app._trackPage.set('pat1:pad1', 2));
+    await page.setViewportSize(SIZES[size]);
+    await page.waitForFunction((on) => app.portraitMode === on, upright);
+    expect(await page.evaluate(() => [document.body.classList.contains('portrait-mode'), app._trackPage.size])).toEqual(
+      [upright, 0],
+    );
+    expect(await shownScreens(page)).toEqual(['help-view']);
+  }
+  expect(errors).toEqual([]);
+});
+
+test('the manual jumps to its chapters under the header, and the address stays as it is', async () => {
+  const { page } = await openApp({
+    before: () => {
+      const filler = '<p>Text.</p>'.repeat(60);
+      Object.defineProperty(globalThis, 'HELP_HTML', {
+        value:
+          '<div class="help-section"><h2 id="help-contents">Contents</h2>' +
+          `<ul class="help-index"><li><a href="#help-steps">Steps</a></li></ul></div>${filler}` +
+          `<div class="help-section"><h2 id="help-steps">Steps</h2>${filler}</div>`,
+      });
+    },
+  });
+  const address = page.url();
+  await pick(page, 'Help');
+  const below = (id: string) =>
+    page.evaluate((heading) => {
+      const header = document.querySelector('.help-header')!.getBoundingClientRect();
+      return document.getElementById(heading)!.getBoundingClientRect().top - header.bottom;
+    }, id);
+  await page.tap('text=Steps');
+  expect(await below('help-steps')).toBeGreaterThanOrEqual(0);
+  expect(await below('help-steps')).toBeLessThan(60);
+  await page.tap('text=Contents');
+  expect(await below('help-contents')).toBeGreaterThanOrEqual(0);
+  expect(page.url()).toBe(address);
+});
+
+test('a number prompt answers a whole number within its bounds', async () => {
+  const { page } = await openApp();
+  const ask = async (typed: string, leave = 'Enter') => {
+    await page.evaluate(() => {
+      const question = { title: 'Shift', label: 'Steps', value: 3, min: -15, max: 15 };
+      const answer = app._openNumberDialog(question);
+      Object.assign(globalThis, { answer });
+    });
+    await page.fill('.cc-dialog-steps', typed);
+    await page.press('.cc-dialog-steps', leave);
+    return page.evaluate(() => (globalThis as unknown as { answer: Promise<number | null> }).answer);
+  };
+  expect([await ask('40'), await ask('-40'), await ask('2.7'), await ask(''), await ask('7', 'Escape')]).toEqual([
+    15,
+    -15,
+    2,
+    3,
+    null,
+  ]);
+});
+
+describe.each(Object.keys(SIZES) as (keyof typeof SIZES)[])('at the size of a %s', (size) => {
+  test('the bar, the menu and the dialogs stay inside the screen, with every badge up', async () => {
+    const { page } = await openApp({ size });
+    const outside = (selector: string) =>
+      page.$$eval(selector, (els) => {
+        const fits = ({ left, top, right, bottom }: DOMRect) =>
+          left >= 0 && top >= 0 && right <= innerWidth && bottom <= innerHeight;
+        return els.filter((el) => el.checkVisibility() && !fits(el.getBoundingClientRect())).map((el) => el.outerHTML);
+      });
+    await page.$$eval('.nav-save-badge, .nav-warn-badge', (badges) => {
+      for (const badge of badges) badge.classList.remove('hidden');
+    });
+    expect(await outside('#app-frame > nav *')).toEqual([]);
+    const widths = await page.$$eval('#app-frame > nav button', (buttons) =>
+      buttons.filter((button) => button.checkVisibility()).map((button) => button.getBoundingClientRect().width),
+    );
+    expect(Math.min(...widths)).toBeGreaterThanOrEqual(24);
+    await page.tap('#app-menu-btn');
+    expect(await outside('#app-menu')).toEqual([]);
+    await page.tap('.app-menu-item:has-text("About")');
+    await page.tap('text=Terms of use');
+    expect(await outside('.knob-dialog-box')).toEqual([]);
+    expect(await page.evaluate(() => document.documentElement.scrollWidth - innerWidth)).toBeLessThanOrEqual(0);
+  });
+});
