@@ -26,7 +26,7 @@ interface OpenNote {
 }
 
 /** Reads a value as lanes and modulators leave it. */
-export type ArpReader = (name: ArpValueName, stored: number, frame: number) => number;
+export type ArpReader = (name: ArpValueName, stored: number) => number;
 
 export class Arpeggiator {
   lens: Lens;
@@ -147,17 +147,17 @@ export class Arpeggiator {
     }
   }
 
-  private value(name: ArpValueName, frame: number): number {
+  private value(name: ArpValueName): number {
     const stored = this.settings.values[name];
-    return this.settings.own?.has(name) ? stored : this.read(name, stored, frame);
+    return this.settings.own?.has(name) ? stored : this.read(name, stored);
   }
 
-  private whole(name: ArpValueName, frame: number): number {
-    return Math.floor(this.value(name, frame) + 0.5);
+  private whole(name: ArpValueName): number {
+    return Math.floor(this.value(name) + 0.5);
   }
 
-  private rateParts(frame: number): number {
-    return Math.floor(ARP_RATE_RATIOS[this.whole('Rate', frame)] * PARTS + 0.5);
+  private rateParts(): number {
+    return Math.floor(ARP_RATE_RATIOS[this.whole('Rate')] * PARTS + 0.5);
   }
 
   private partFrame(part: number): number {
@@ -168,7 +168,7 @@ export class Arpeggiator {
   /** Within the first quarter of a tick it still sounds, late; after that the next one is waited for. */
   private join(frame: number): void {
     const { steps, swing, cellBeats } = this.score!;
-    const parts = this.rateParts(frame);
+    const parts = this.rateParts();
     const at = cellPlace(this.clock!.beatAt(frame) / cellBeats, steps, swing) * PARTS;
     const tick = Math.floor(at / parts + 1e-6);
     const late = at - tick * parts < parts / 4;
@@ -186,49 +186,49 @@ export class Arpeggiator {
       return;
     }
     let nth = this.ticks++;
-    if (!this.settings.sync) this.next = frame + this.rate / this.value('RateHz', frame);
+    if (!this.settings.sync) this.next = frame + this.rate / this.value('RateHz');
     else {
-      const parts = this.rateParts(frame);
+      const parts = this.rateParts();
       if (this.clock) {
         nth = Math.floor(this.part / parts);
         this.part = (nth + 1) * parts;
         this.next = this.partFrame(this.part);
       } else this.next = frame + (parts / PARTS) * this.cellFrames;
     }
-    if (this.sounds(nth, frame)) this.begin(frame);
+    if (this.sounds(nth)) this.begin(frame);
   }
 
   /** The pulses, spread as evenly over the length as whole ticks allow. */
-  private sounds(nth: number, frame: number): boolean {
-    const pulses = this.whole('Pulses', frame);
+  private sounds(nth: number): boolean {
+    const pulses = this.whole('Pulses');
     if (pulses === 0) return true;
-    const length = this.whole('Length', frame);
-    const at = (nth - Math.floor(this.value('Shift', frame) * length + 0.5)) * pulses;
+    const length = this.whole('Length');
+    const at = (nth - Math.floor(this.value('Shift') * length + 0.5)) * pulses;
     return ((at % length) + length) % length < pulses;
   }
 
   private begin(frame: number): void {
-    const type = this.whole('Type', frame);
-    const length = this.arrange(type, this.whole('Octave', frame));
+    const type = this.whole('Type');
+    const length = this.arrange(type, this.whole('Octave'));
     if (length === 0) return;
     const turn = this.step++;
     const place = turn % length;
-    const from = Math.floor(this.value('Rotation', frame) * length + 1e-9);
+    const from = Math.floor(this.value('Rotation') * length + 1e-9);
     const draw = type === 4 ? hash32(this.seed(), this.track.number, turn, 4) : turn + from;
     const chosen = this.order[draw % length];
     const octave = chosen >> 6;
     const note = this.sorted[chosen & 63];
     note.played = true;
 
-    const decay = this.value('Decay', frame);
+    const decay = this.value('Decay');
     const share = length === 1 ? 0 : place / (length - 1);
     const ramp = length === 1 ? 1 : decay >= 0 ? 1 - decay * share : 1 + decay * (1 - share);
-    this.hits = this.whole('Ratchet', frame);
+    this.hits = this.whole('Ratchet');
     this.hitFrames = (this.next - frame) / this.hits;
     this.hitAt = frame;
-    this.hitGate = Math.max(0.02, this.value('Gate', frame));
+    this.hitGate = Math.max(0.02, this.value('Gate'));
     this.hitPitch = note.pitch + 12 * octave;
-    this.hitVelocity = note.velocity * this.value('Velocity', frame) * ramp;
+    this.hitVelocity = note.velocity * this.value('Velocity') * ramp;
     this.hit();
   }
 

@@ -18,8 +18,8 @@ export interface Sink {
     f: number,
     attachment: Attachment,
   ): unknown;
-  /** A track's parameter, moved from `base` by its modulators: for those that only the sequencer plays by. */
-  modulated?(track: number, param: number, base: number): number;
+  /** A track's parameter as it sounds now, no number for an unknown one: some are played by the sequencer alone. */
+  heardValue?(track: number, param: number): number;
 }
 
 export const SILENCE: Sink = { post() {} };

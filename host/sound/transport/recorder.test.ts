@@ -107,7 +107,6 @@ describe('recorded knobs', () => {
     send(['setParamTouch', -2, 'pad1', PARAM_IDS.gain, 1], ['transportStop']);
     const last = listener.heard.filter(({ kind }) => kind === EVENT.touch || kind === EVENT.untouch).at(-1);
     expect(last?.kind).toBe(EVENT.untouch);
-    expect(listener.transport.recorder.isTouched('pad1', PARAM_IDS.gain)).toBe(false);
   });
 
   const lane: CurvePoint[] = [0, 0.25, 0.5, 0.75].map((t) => ({ t, v: 0.5, b: 0 }));

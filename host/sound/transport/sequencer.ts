@@ -2,10 +2,8 @@
 // was entered, never stepped through.
 
 import {
-  curveValueAt,
   idToWire,
   type KitBranch,
-  type Lane,
   PARAM_IDS,
   type Pad,
   type PatternHead,
@@ -21,22 +19,11 @@ import type { Clock } from './clock';
 import { cellPlace } from './grid';
 import type { Notes, Sink } from './notes';
 import { type Hit, type Odds, type Score, scoreOf } from './score';
-import {
-  type ArpValueName,
-  arpOf,
-  arpValueAt,
-  heldArpValue,
-  type Lens,
-  PLAIN_LENS,
-  type TrackPlay,
-  trackPlay,
-} from './track';
+import { type ArpValueName, arpOf, heldArpValue, type Lens, PLAIN_LENS, type TrackPlay, trackPlay } from './track';
 
 /** Notes that a track starts in one block, and hits it looks at: a track may hold 4096 cells in a thousandth of a beat. */
 const STARTS = 16;
 const LOOKS = 512;
-
-const NO_LANES: readonly Lane[] = [];
 
 /** A track of the playing pattern. */
 export interface Line {
@@ -45,7 +32,6 @@ export interface Line {
   readonly score: Score;
   readonly lens: Lens;
   readonly audible: boolean;
-  readonly arpLanes: readonly Lane[];
   /** Loops that earlier visits of this pattern have played: conditions count on. */
   readonly loopsBefore: number;
 }
@@ -76,8 +62,6 @@ export class Sequencer {
   entered = 0;
   /** Whether the pattern runs on past the end of the pass; notes that lie before their cell ask. */
   runsOn: () => boolean = () => true;
-  /** Whether a hand holds a parameter away from its lane. */
-  isTouched: (track: TrackId, param: number) => boolean = () => false;
   /** A track that is heard whatever mutes and solos say, in a render of it alone. */
   alone: TrackId | null = null;
   private heard: Heard[] = [];
@@ -95,7 +79,6 @@ export class Sequencer {
 
   /** Takes the pattern as the document has it now. What sounds keeps its end, but for tracks that fell silent. */
   load(project: Project, pattern: PatternHead, row: SongRow | null, lens: Lens, frame: number): void {
-    const lanes = project.lanes[pattern.id] ?? {};
     const kit: KitBranch | undefined = project.kits[pattern.kitId];
     const pads = (kit?.order ?? []).map((id) => kit.pads[id]);
     const solo = pads.some((pad) => trackPlay(pad).soloed);
@@ -109,7 +92,6 @@ export class Sequencer {
         score: scoreOf(project.cells[pattern.id]?.[pad.id] ?? TRACK_ABSENT.pattern.steps, timing),
         lens: track.lensed ? lens : PLAIN_LENS,
         audible: pad.id === this.alone || (!track.muted && (!solo || track.soloed) && !row?.disabled?.includes(pad.id)),
-        arpLanes: (lanes[pad.id] ?? NO_LANES).filter(({ target }) => target.startsWith('arp')),
         loopsBefore: row ? 0 : (this.loopsOf.get(`${pattern.id} ${pad.id}`) ?? 0),
       };
     });
@@ -276,26 +258,17 @@ export class Sequencer {
     let arp = this.arps.get(track.number);
     if (!arp) {
       arp = new Arpeggiator(track, this.notes, track.arp, lens, this.rate, () => this.seed);
-      arp.read = (name, stored, frame) => this.arpValue(track.number, name, stored, frame);
+      arp.read = (name, stored) => this.arpValue(track.number, name, stored);
       this.arps.set(track.number, arp);
       this.sortArps();
     }
     return arp;
   }
 
-  /** An arpeggiator's setting as its lane and the track's modulators leave it. */
-  private arpValue(track: number, name: ArpValueName, stored: number, frame: number): number {
-    const param = PARAM_IDS[`arp${name}`];
-    let value = stored;
-    const line = this.lines.find((one) => one.track.number === track);
-    const lane = line?.arpLanes.find(({ target }) => target === `arp${name}`);
-    if (lane && line && !this.isTouched(line.track.id, param)) {
-      const beat = this.clock.beatAt(frame);
-      const turn = beat / lane.lengthBeats;
-      const position = curveValueAt(lane.points, turn - Math.floor(turn));
-      if (position !== null) value = arpValueAt(name, position);
-    }
-    return heldArpValue(name, this.sink.modulated?.(track, param, value) ?? value);
+  /** An arpeggiator's setting as knobs, lanes and modulators leave it; the core moves them all. */
+  private arpValue(track: number, name: ArpValueName, stored: number): number {
+    const heard = this.sink.heardValue?.(track, PARAM_IDS[`arp${name}`]) ?? Number.NaN;
+    return Number.isNaN(heard) ? stored : heldArpValue(name, heard);
   }
 }
 

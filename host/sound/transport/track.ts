@@ -14,7 +14,6 @@ import {
   type TrackId,
   type VoiceOverride,
 } from '../../../vocabulary/index';
-import { pow } from '../maths';
 
 export interface ArpSettings {
   readonly enabled: boolean;
@@ -47,12 +46,6 @@ export const ARP_VALUE_NAMES = Object.keys(ARP_VALUES) as ArpValueName[];
 export function heldArpValue(name: ArpValueName, value: number): number {
   const [lo, hi] = ARP_VALUES[name];
   return Math.min(hi, Math.max(lo, value));
-}
-
-/** The value at a lane's position 0..1. */
-export function arpValueAt(name: ArpValueName, position: number): number {
-  const [lo, hi] = ARP_VALUES[name];
-  return name === 'RateHz' ? lo * pow(hi / lo, position) : lo + (hi - lo) * position;
 }
 
 export interface TrackPlay {

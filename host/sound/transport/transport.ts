@@ -86,7 +86,6 @@ export class Transport {
     this.notes = new Notes(this.outlet);
     this.sequencer = new Sequencer(this.notes, sink, this.clock, rate);
     this.recorder = new Recorder(sink, this.clock, this.sequencer, rate);
-    this.sequencer.isTouched = (track, param) => this.recorder.isTouched(track, param);
     this.sequencer.runsOn = () => this.runsOn();
     this.metronome = new Metronome(rate);
     this.hands = new Hands(this);
