@@ -1,0 +1,358 @@
+/**
+ * The project store: the one place where the project changes. It runs operations over the tree, keeps history, clipboards
+ * and the saved mark beside it, and tells its listeners what moved.
+ */
+import type { CurvePoint, KitId, Lane, LoosePoint, NoteId, PatternId, Project, TrackId } from '../../../vocabulary';
+import { Fault, idOf, idOrNone } from '../fault';
+import { type BranchRow, withBranches } from './branches';
+import { operations } from './edits';
+import type { Desk } from './edits/operation';
+import { History } from './history';
+import { type Counters, Ids } from './ids';
+import { type Loaded, type Refused, readDocument } from './load';
+import { type Piece, PreviewSession } from './preview_session';
+import { content, transposeRange } from './questions';
+import { Edit, isRecord, type Raw } from './reader';
+import { type PlayedNote, withPlayedLength, withPlayedNote, withStroke } from './recorded';
+import { SavedMark } from './saved_mark';
+import { documentText } from './texts';
+import { homeOf, NO_PROJECT, Refusal } from './tree';
+import { RIG_DEFAULTS, type Rig, Views } from './views';
+
+export type Origin =
+  | { readonly kind: 'edit'; readonly edit: Raw }
+  /** A controller moved the sound first: what plays may be newer than what is stored now. */
+  | { readonly kind: 'reflect'; readonly kit: KitId; readonly track: TrackId | null; readonly name: string }
+  | { readonly kind: 'history' | 'load' | 'import' | 'preview' | 'record' | 'rig' };
+
+export interface Change {
+  readonly gen: number;
+  readonly before: Project;
+  readonly after: Project;
+  readonly origin: Origin;
+  /** The same two trees as they are saved: without what is only auditioned. */
+  readonly savedBefore: Project;
+  readonly savedAfter: Project;
+}
+
+export class ProjectStore {
+  generation = 1;
+  project: Project = NO_PROJECT;
+  /** Moves what live recording has placed into the store. Asked before anything that needs the store whole. */
+  takeIn: () => void = () => {};
+
+  private readonly desk: Desk = { ids: new Ids(), clipboards: {}, lastNotes: new Map() };
+  private readonly history = new History();
+  private readonly views = new Views();
+  private readonly mark = new SavedMark();
+  private readonly listeners: ((change: Change) => void)[] = [];
+  private session: PreviewSession | null = null;
+  private rig: Rig = RIG_DEFAULTS;
+
+  get installed(): boolean {
+    return this.project !== NO_PROJECT;
+  }
+
+  get counters(): Counters {
+    return this.desk.ids.counters;
+  }
+
+  /** The project without what is only auditioned: what is saved, logged and compared. */
+  get settled(): Project {
+    return this.session?.putBack(this.project) ?? this.project;
+  }
+
+  onChange(listener: (change: Change) => void): void {
+    this.listeners.push(listener);
+  }
+
+  /** The one way in. Every change takes the next generation, and `own` views are stamped whether they moved or not. */
+  change(next: Project, own: readonly string[], origin: Origin): number {
+    const before = this.project;
+    const savedBefore = this.settled;
+    if (origin.kind === 'edit' || origin.kind === 'reflect' || origin.kind === 'record' || origin.kind === 'import') {
+      this.history.note(before, next, () => savedBefore);
+    }
+    this.project = next;
+    return this.tell(before, savedBefore, own, origin);
+  }
+
+  /** A change that is a history entry of its own. */
+  enter(next: Project, own: readonly string[], origin: Origin): number {
+    if (next !== this.project) this.history.mark();
+    return this.change(next, own, origin);
+  }
+
+  /** Answers the new generation, or 0 when the edit was refused and nothing has changed. */
+  applyEdit(text: string): number {
+    const fields = parsed(text);
+    const operation = operations.get(String(fields.op));
+    if (!this.installed || !operation) return 0;
+    const edit = new Edit(fields);
+    return this.attempt(() => {
+      const own = operation.own(this.project, edit);
+      const next = operation.operate(this.project, edit, this.desk);
+      return this.change(next, [own], originOf(this.project, fields));
+    });
+  }
+
+  checkpoint(): void {
+    if (this.installed) this.history.mark();
+  }
+
+  undo(): number {
+    return this.step('undo');
+  }
+
+  redo(): number {
+    return this.step('redo');
+  }
+
+  snapshot(view: string): string {
+    const read = this.read(view);
+    return read ? `{"gen":${read.gen},"data":${read.text()}}` : 'null';
+  }
+
+  /** The asked views whose own generation is above `since`; all of them below zero. */
+  changedViews(since: string, names: string): string {
+    const from = Number(since);
+    if (!Number.isFinite(from)) throw new Fault(`"${since}" is no generation`);
+    const moved = names.split(',').flatMap((name) => {
+      const read = this.read(name);
+      if (!read || (from >= 0 && read.gen <= from)) return [];
+      return [`${JSON.stringify(name)}:{"gen":${read.gen},"data":${read.text()}}`];
+    });
+    return `{"gen":${this.generation},"views":{${moved.join(',')}}}`;
+  }
+
+  /** New, the first start and the factory reset: what is installed counts as saved. */
+  loadProject(text: string): string {
+    const document = readDocument(text, this.counters);
+    if (document.ok) this.install(document, { kind: 'load' });
+    return loadAnswer(document);
+  }
+
+  /** Reads a document without installing it. */
+  readDocument(text: string): Loaded | Refused {
+    return readDocument(text, this.counters);
+  }
+
+  /** Replaces the project. `saved` is what the user's last named file holds; left out, it is what is installed. */
+  install({ project, counters }: Pick<Loaded, 'project' | 'counters'>, origin: Origin, saved?: Project | null): void {
+    const before = this.project;
+    const savedBefore = this.settled;
+    this.session = null;
+    this.desk.ids.raise(counters);
+    this.desk.lastNotes.clear();
+    this.history.clear();
+    this.mark.set(saved === undefined ? project : saved);
+    this.project = project;
+    this.views.install(this.generation + 1);
+    this.tell(before, savedBefore, [], origin);
+  }
+
+  /** The document as it is saved; "null" before there is any. */
+  saveProject(): string {
+    this.takeIn();
+    return this.installed ? documentText(this.settled, this.counters) : 'null';
+  }
+
+  content(pattern: string, track: string): string {
+    return JSON.stringify(content(this.project, idOrNone('pat', pattern), idOrNone('pad', track)));
+  }
+
+  transposeRange(pattern: string, track: string): string {
+    return JSON.stringify(transposeRange(this.project, idOf('pat', pattern), idOf('pad', track)));
+  }
+
+  /** Whether anything has changed since the user's last named file. */
+  unsavedChanges(): boolean {
+    this.takeIn();
+    return this.installed && !this.equalsSaved;
+  }
+
+  get equalsSaved(): boolean {
+    return this.mark.holds(this.settled);
+  }
+
+  /** A project file was written with this tree; it becomes the mark when the file is committed. */
+  stageSaved(tree: Project): void {
+    this.mark.stage(tree);
+  }
+
+  /** False when no file was written. */
+  projectSaveCommitted(): boolean {
+    return this.mark.commit();
+  }
+
+  /** Picking a device is no edit of the music: it has no entry, and no undo takes it back. */
+  setRig(rig: Rig, perTrackMidi: Project['perTrackMidi'] = this.project.perTrackMidi): number {
+    this.rig = rig;
+    const { in: into, out } = this.project.perTrackMidi;
+    const moved = this.installed && (into !== perTrackMidi.in || out !== perTrackMidi.out);
+    return this.change(moved ? { ...this.project, perTrackMidi } : this.project, ['midi'], { kind: 'rig' });
+  }
+
+  /** One note of a take: an entry of its own. Null when the pattern or the track is gone. */
+  recordNote(pattern: PatternId, track: TrackId, cell: number, played: PlayedNote): NoteId | null {
+    let id: NoteId | null = null;
+    this.attempt(() => {
+      const taken = withPlayedNote(this.project, { pattern, track, cell }, played, this.desk);
+      id = taken.id;
+      return this.enter(taken.project, [`steps:${pattern}`], { kind: 'record' });
+    });
+    return id;
+  }
+
+  /** The end of a recorded note joins the note's entry. */
+  recordNoteLength(pattern: PatternId, track: TrackId, note: NoteId, length: number): number {
+    return this.attempt(() => {
+      const next = withPlayedLength(this.project, pattern, track, note, length);
+      return this.change(next, [`steps:${pattern}`], { kind: 'record' });
+    });
+  }
+
+  /**
+   * Points of a stroke. `change` gets the lane's points as they are now, and the lane, which may drive the parameter
+   * together with others. A controller's stroke begins with an entry; an on-screen knob has marked its own.
+   */
+  recordLanePoints(
+    pattern: PatternId,
+    track: TrackId,
+    target: string,
+    change: (points: readonly CurvePoint[], lane: Lane) => readonly LoosePoint[],
+    ownEntry = false,
+  ): number {
+    return this.attempt(() => {
+      const next = withStroke(this.project, pattern, track, target, change, this.desk);
+      const own = [`automation:${pattern}`];
+      return ownEntry ? this.enter(next, own, { kind: 'record' }) : this.change(next, own, { kind: 'record' });
+    });
+  }
+
+  get previewing(): boolean {
+    return this.session !== null;
+  }
+
+  /**
+   * A load or roll that is only auditioned. `piece` is what it replaces; `next` makes the new tree from the present one
+   * or from `found`, the project as the session found it. A refusal leaves what stands.
+   */
+  preview(piece: Piece, next: (now: Project, found: Project, desk: Desk) => Project): number {
+    return this.attempt(() => {
+      const tree = next(this.project, this.settled, this.desk);
+      const before = this.project;
+      const savedBefore = this.settled;
+      this.session ??= new PreviewSession();
+      this.session.remember(piece, savedBefore);
+      this.project = tree;
+      return this.tell(before, savedBefore, [], { kind: 'preview' });
+    });
+  }
+
+  /** Keeps what was auditioned last, as one entry, or puts everything back without one. */
+  endPreview(keep: boolean): void {
+    if (!this.session) return;
+    const before = this.project;
+    const savedBefore = this.settled;
+    this.session = null;
+    if (keep && savedBefore !== before) this.history.enter(savedBefore);
+    if (!keep) this.project = savedBefore;
+    this.tell(before, savedBefore, [], { kind: 'preview' });
+  }
+
+  /** Runs something that may be refused: then it answers 0 and leaves no trace, not even in the ids. */
+  attempt(change: () => number): number {
+    if (!this.installed) return 0;
+    const { counters, generation } = this;
+    try {
+      return change();
+    } catch (error) {
+      if (generation === this.generation) this.desk.ids.backTo(counters);
+      if (error instanceof Refusal) return 0;
+      throw error;
+    }
+  }
+
+  private step(way: 'undo' | 'redo'): number {
+    if (this.session) return 0;
+    this.takeIn();
+    const { perTrackMidi } = this.project;
+    const tree = this.history[way](this.project);
+    if (!tree) return 0;
+    this.change(tree.perTrackMidi === perTrackMidi ? tree : { ...tree, perTrackMidi }, [], { kind: 'history' });
+    return 1;
+  }
+
+  private tell(before: Project, savedBefore: Project, own: readonly string[], origin: Origin): number {
+    const gen = ++this.generation;
+    const after = this.project;
+    this.views.stamp(gen, before, after, own);
+    const change = { gen, before, after, origin, savedBefore, savedAfter: this.settled };
+    for (const listener of this.listeners) listener(change);
+    return gen;
+  }
+
+  private read(view: string) {
+    const { undoDepth, redoDepth } = this.history;
+    return this.views.read(view, this.project, this.generation, { undoDepth, redoDepth, rig: this.rig });
+  }
+}
+
+/** The answer to the page for a document that was installed, or refused. */
+export function loadAnswer(document: Loaded | Refused): string {
+  if (!document.ok) return JSON.stringify(document);
+  const { dropped } = document;
+  return JSON.stringify(dropped.length ? { ok: true, dropped } : { ok: true });
+}
+
+/**
+ * The logged changes laid over a save, up to the first that does not fit. What comes out has gone through the reader
+ * like any document, so a log can bring nothing that a file could not.
+ */
+export function replayed(
+  saved: Loaded,
+  rows: readonly BranchRow[],
+): { readonly loaded: Loaded; readonly rows: number } {
+  const ids = new Ids();
+  ids.raise(saved.counters);
+  let { project } = saved;
+  let count = 0;
+  for (const row of rows) {
+    const next = withBranches(project, row);
+    if (!next) break;
+    project = next;
+    ids.raise(row.counters);
+    count++;
+  }
+  if (!count) return { loaded: saved, rows: 0 };
+  try {
+    const loaded = readDocument(documentText(project, ids.counters), ids.counters);
+    if (loaded.ok) return { loaded: { ...loaded, dropped: [...saved.dropped, ...loaded.dropped] }, rows: count };
+  } catch {
+    // Rows that fit by their paths can still make no project.
+  }
+  return { loaded: saved, rows: 0 };
+}
+
+function parsed(text: string): Raw {
+  let fields: unknown;
+  try {
+    fields = JSON.parse(text);
+  } catch (error) {
+    throw new Fault(`the edit does not parse: ${error}`);
+  }
+  if (!isRecord(fields)) throw new Fault('an edit is an object');
+  return fields;
+}
+
+function originOf(project: Project, fields: Raw): Origin {
+  if (fields.op === 'reflectKitParam') {
+    const track = fields.pad as TrackId;
+    return { kind: 'reflect', kit: homeOf(project, track) as KitId, track, name: String(fields.name) };
+  }
+  if (fields.op === 'reflectKitFxParam') {
+    return { kind: 'reflect', kit: fields.kitId as KitId, track: null, name: String(fields.name) };
+  }
+  return { kind: 'edit', edit: fields };
+}
