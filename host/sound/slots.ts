@@ -5,6 +5,7 @@
 import {
   CTRL_KINDS,
   CTRL_PARAM_BASES,
+  ENUM_PARAM_TABLES,
   MOD_TARGETS,
   type ModTarget,
   PARAM_IDS,
@@ -147,10 +148,25 @@ for (const [name, [min, max]] of Object.entries(FIXED_RANGES)) {
     SLOT_MAX[slot] = max;
   });
 }
+/** 1 for a choice, which counts as a whole number from 0 to its highest one. */
+const slotChoices = new Uint8Array(SLOT_COUNT);
+for (const [name, choices] of Object.entries(ENUM_PARAM_TABLES)) {
+  const slot = slotOf(name);
+  if (slot < 0) continue;
+  slotChoices[slot] = 1;
+  SLOT_MAX[slot] = Math.max(...Object.values(choices));
+}
 for (let osc = 0; osc < 4; osc++) {
   for (const offset of [OSC.End, OSC.LoopStart, OSC.LoopLen, OSC.LoopFade]) {
     SLOT_MOVES[osc * OSC_STRIDE + offset] = MOVES.straight;
   }
+}
+
+/** A value from outside as the sound room can play it: in range, a whole number for a choice. */
+export function fitted(slot: number, value: number): number {
+  if (slot >= SLOT_COUNT) return Math.max(0, value);
+  const inRange = held(value, SLOT_MIN[slot], SLOT_MAX[slot]);
+  return slotChoices[slot] === 1 ? Math.floor(inRange + 0.5) : inRange;
 }
 
 const slotOctaves = new Float64Array(SLOT_COUNT);

@@ -83,6 +83,10 @@ export class Strip {
     this.fresh = true;
   }
 
+  cutTails(): void {
+    this.padFx.cut();
+  }
+
   clear(): void {
     this.padFx.clear();
     this.compressor.clear();

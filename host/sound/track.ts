@@ -13,6 +13,7 @@ import { controllerMax, held, moved, OSC, OSC_STRIDE, SLOT, SLOT_COUNT, SLOT_PER
 import { type StepSound, StepStrip } from './step_sound';
 import { type Bus, Strip } from './strip';
 import { BLOCK } from './voice/buffers';
+import type { OscillatorTap } from './voice/oscillators';
 import { OSCILLATORS } from './voice/pitch';
 import { FADE_SECONDS, type Voice, type VoicePool } from './voice/voice';
 
@@ -62,6 +63,9 @@ export class Track {
   bend = 0;
   /** The track whose level drives this one's compressor; null for itself. */
   key: Track | null = null;
+
+  /** Listens to the oscillators of every note started while it is set. */
+  tap: OscillatorTap | null = null;
 
   private moving: Float64Array;
   private version = 1;
@@ -237,6 +241,12 @@ export class Track {
     this.stage.pool.give(voice);
   }
 
+  /** Whatever the strips' effects still hold is gone within 5 ms. */
+  cutTails(): void {
+    this.strip.cutTails();
+    for (const own of this.stepStrips) own.strip.cutTails();
+  }
+
   /** Drops all sound at once: after a fault, or with the kit. */
   clear(): void {
     while (this.voices.length > 0) this.release(this.voices.pop() as Voice);
@@ -291,6 +301,7 @@ export class Track {
     voice.velocity = velocity;
     voice.ordinal = this.ordinal;
     voice.step = sound;
+    voice.oscillators.tap = this.tap;
     voice.glideFrom(place, glide);
     if (program.mods.inVoice) {
       voice.mods = this.voiceMods.pop() ?? new Modulators(SCOPE.voice, program.track);

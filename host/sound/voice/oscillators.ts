@@ -77,6 +77,7 @@ export class Oscillators {
   private readonly folds = new Float64Array(OSCILLATORS);
   private readonly scans = new Float64Array(OSCILLATORS);
   private readonly depths = new Float64Array(OSCILLATORS);
+  private readonly types = new Float64Array(OSCILLATORS);
 
   constructor(
     private readonly rate: number,
@@ -149,6 +150,7 @@ export class Oscillators {
       this.folds[k] = values[at + OSC.Fold];
       this.scans[k] = values[at + OSC.Scan];
       this.depths[k] = values[at + OSC.ModDepth];
+      this.types[k] = values[at + OSC.Type];
     }
   }
 
@@ -277,7 +279,9 @@ export class Oscillators {
       }
       return false;
     }
-    chooseWave(type, this.shapes[k], shapeOf(values, at));
+    // Another type has another knob for its shape.
+    const shape = shapeOf(values, at);
+    chooseWave(type, type === this.types[k] ? this.shapes[k] : shape, shape);
     if (moves === null && factors === null && feedback === 0 && bend === 0) {
       renderWave(cyclic, i, wave, from, to, speedFrom, speedTo);
     } else renderBentWave(cyclic, i, wave, from, to, speedFrom, speedTo, moves, factors, feedback, bend);

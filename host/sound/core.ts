@@ -1,0 +1,268 @@
+/**
+ * The sound core: kits, each on its deck, rendered in blocks of 64 frames counted from frame 0. However a caller cuts its
+ * calls, the samples are the same; the same events and seed give the same sound everywhere.
+ */
+import type { VoiceOverride } from '../../vocabulary/index';
+import { Deck } from './deck';
+import { type Attachment, EVENT, EVENT_ARGS, type EventKind, EventQueue, type PatternLanes } from './events';
+import type { KitProgram } from './program';
+import { SoundBank } from './samples';
+import { fitted, SLOT_COUNT, slotOfId } from './slots';
+import type { Stage, Track } from './track';
+import { BLOCK } from './voice/buffers';
+import type { OscillatorTap } from './voice/oscillators';
+import { VoicePool } from './voice/voice';
+
+/** Frames between two looks at what moves, by `LFO_QUALITY_IDS`. */
+const QUALITY_STEPS = [64, 32, 16, 8];
+/** Voices made before the first note. */
+const VOICES = 72;
+
+export class SoundCore {
+  readonly sounds = new SoundBank();
+  /** Largest sample of either side since it was last taken. */
+  private peak = 0;
+  private readonly queue = new EventQueue();
+  private readonly stage: Stage;
+  private decks: Deck[] = [];
+  private readonly left = new Float32Array(BLOCK);
+  private readonly right = new Float32Array(BLOCK);
+  /** Frames of the last block that nobody has asked for yet. */
+  private spare = 0;
+  private blockFrame = 0;
+
+  constructor(
+    readonly rate: number,
+    private seed: number,
+    quality: number,
+  ) {
+    this.stage = { rate, pool: new VoicePool(rate, VOICES), sounds: this.sounds, step: 16, tuning: 440 };
+    this.setQuality(quality);
+  }
+
+  /** Frames handed out so far. */
+  get frame(): number {
+    return this.blockFrame - this.spare;
+  }
+
+  /** 0 performance to 3 maximum; any other number reads as 2. */
+  setQuality(quality: number): void {
+    this.stage.step = QUALITY_STEPS[quality] ?? QUALITY_STEPS[2];
+  }
+
+  /** Puts a kit on a deck, or its edited version in place of the one there. `whole` ends the previews on it. */
+  stageKit(program: KitProgram, whole = false): void {
+    const deck = this.deckOf(program.kit);
+    if (deck) deck.adopt(program, whole);
+    else this.decks.push(new Deck(program, this.stage, this.blockFrame, this.seed));
+  }
+
+  dropKit(kit: number): void {
+    this.decks = this.decks.filter((deck) => deck.kit !== kit);
+  }
+
+  /** Whether a kit still sounds; one that is gone does not. */
+  isKitQuiet(kit: number): boolean {
+    return this.deckOf(kit)?.idle ?? true;
+  }
+
+  /** To be called after sounds were put into `sounds` or dropped from it. */
+  resolveSounds(): void {
+    for (const deck of this.decks) deck.resolveSounds();
+  }
+
+  /** Makes a step's own sound ahead of its first trigger. */
+  prepareStep(track: number, override: VoiceOverride): void {
+    this.trackOf(track)?.stepSound(override);
+  }
+
+  post(
+    frame: number,
+    kind: EventKind,
+    a = 0,
+    b = 0,
+    c = 0,
+    d = 0,
+    e = 0,
+    f = 0,
+    attachment: Attachment = null,
+  ): boolean {
+    return this.queue.post(frame, kind, a, b, c, d, e, f, attachment);
+  }
+
+  private deckOf(kit: number): Deck | null {
+    for (const deck of this.decks) if (deck.kit === kit) return deck;
+    return null;
+  }
+
+  private deckWith(track: number): Deck | null {
+    for (const deck of this.decks) if (deck.has(track)) return deck;
+    return null;
+  }
+
+  private trackOf(track: number): Track | null {
+    return this.deckWith(track)?.trackOf(track) ?? null;
+  }
+
+  /**
+   * A parameter of a track as lanes and modulators move it now: for the arpeggiator and for MIDI controllers, which are
+   * named by their wire ids. No number when the track has no such parameter.
+   */
+  value(track: number, paramId: number): number {
+    const found = this.trackOf(track);
+    if (!found) return Number.NaN;
+    const slot = slotOfParam(found, paramId);
+    return slot < 0 ? Number.NaN : found.values[slot];
+  }
+
+  /** The largest sample of a track behind Level and Pan since the last question. */
+  takeTrackPeak(track: number): number {
+    const strip = this.trackOf(track)?.strip;
+    if (!strip) return 0;
+    const { peak } = strip;
+    strip.peak = 0;
+    return peak;
+  }
+
+  takePeak(): number {
+    const { peak } = this;
+    this.peak = 0;
+    return peak;
+  }
+
+  /** Lets a picture listen to each oscillator of every note that a track starts from now on. */
+  tap(track: number, tap: OscillatorTap | null): void {
+    const found = this.trackOf(track);
+    if (found) found.tap = tap;
+  }
+
+  isQuiet(): boolean {
+    if (this.queue.size > 0) return false;
+    for (const deck of this.decks) if (!deck.idle) return false;
+    return true;
+  }
+
+  render(left: Float32Array, right: Float32Array, frames: number): void {
+    let at = 0;
+    while (at < frames) {
+      if (this.spare === 0) {
+        this.renderBlock();
+        this.spare = BLOCK;
+      }
+      const start = BLOCK - this.spare;
+      const count = Math.min(this.spare, frames - at);
+      for (let n = 0; n < count; n++) {
+        left[at + n] = this.left[start + n];
+        right[at + n] = this.right[start + n];
+      }
+      at += count;
+      this.spare -= count;
+    }
+  }
+
+  private renderBlock(): void {
+    const { decks, left, right, queue } = this;
+    const end = this.blockFrame + BLOCK;
+    for (const deck of decks) deck.begin();
+    while (queue.nextFrame() < end) {
+      const event = queue.take();
+      this.act(event, Math.max(0, Math.floor(queue.frames[event]) - this.blockFrame));
+      queue.attachments[event] = null;
+    }
+    left.fill(0);
+    right.fill(0);
+    for (const deck of decks) {
+      deck.finish();
+      const { outLeft, outRight } = deck;
+      for (let n = 0; n < BLOCK; n++) {
+        left[n] += outLeft[n];
+        right[n] += outRight[n];
+      }
+    }
+    let { peak } = this;
+    for (let n = 0; n < BLOCK; n++) peak = Math.max(peak, Math.abs(left[n]), Math.abs(right[n]));
+    this.peak = peak;
+    this.blockFrame = end;
+  }
+
+  private act(event: number, at: number): void {
+    const { args, kinds, attachments } = this.queue;
+    const first = event * EVENT_ARGS;
+    const a = args[first];
+    const b = args[first + 1];
+    const c = args[first + 2];
+    const d = args[first + 3];
+    switch (kinds[event]) {
+      case EVENT.noteOn: {
+        const flags = args[first + 4];
+        const override = attachments[event] as VoiceOverride | null;
+        this.deckWith(a)?.noteOn(a, at, b, c, d, flags, args[first + 5], override);
+        return;
+      }
+      case EVENT.noteOff:
+        this.deckWith(a)?.noteOff(a, at, b);
+        return;
+      case EVENT.releaseAll:
+        for (const deck of this.decks) if (a === 0 || deck.kit === a) deck.releaseAll(at, b);
+        return;
+      case EVENT.cutTrack:
+        this.deckWith(a)?.cutTrack(a, at);
+        return;
+      case EVENT.panic:
+        for (const deck of this.decks) deck.panic(at);
+        return;
+      case EVENT.cutTails:
+        for (const deck of this.decks) if (a === 0 || deck.kit === a) deck.cutTails();
+        return;
+      case EVENT.param:
+        this.preview(a, at, b, c, d);
+        return;
+      case EVENT.touch: {
+        const track = this.trackOf(a);
+        const slot = track ? slotOfParam(track, b) : -1;
+        if (!track || slot < 0) return;
+        track.advance(at);
+        track.dials.touch(slot, c !== 0);
+        return;
+      }
+      case EVENT.untouch:
+        for (const deck of this.decks) deck.untouch(at);
+        return;
+      case EVENT.kitFx:
+        this.deckOf(a)?.setFx(b, c);
+        return;
+      case EVENT.lfoRestart:
+        this.deckWith(a)?.restartLfos(a, at);
+        return;
+      case EVENT.bend: {
+        const track = this.trackOf(a);
+        if (!track || !Number.isFinite(b)) return;
+        track.advance(at);
+        track.bend = Math.min(1, Math.max(-1, b));
+        return;
+      }
+      case EVENT.position:
+        this.deckOf(a)?.position(at, b, c, d !== 0, attachments[event] as PatternLanes | null);
+        return;
+      case EVENT.seed:
+        this.seed = a;
+        for (const deck of this.decks) deck.reseed(a);
+    }
+  }
+
+  private preview(number: number, at: number, paramId: number, value: number, ramp: number): void {
+    const track = this.trackOf(number);
+    const slot = track ? slotOfParam(track, paramId) : -1;
+    if (!track || slot < 0 || !Number.isFinite(value)) return;
+    track.advance(at);
+    track.dials.preview(slot, fitted(slot, value), ramp, this.blockFrame + at);
+  }
+}
+
+/** A controller of a MIDI track has its slot behind the voice's. */
+function slotOfParam(track: Track, paramId: number): number {
+  const slot = slotOfId(paramId);
+  if (slot >= 0) return slot;
+  const at = track.program.controllers.indexOf(paramId);
+  return at < 0 ? -1 : SLOT_COUNT + at;
+}

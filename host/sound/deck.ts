@@ -1,0 +1,285 @@
+/**
+ * A kit while it sounds: its tracks and the effects they flow into. A kit that is being replaced rings out on its own
+ * deck, untouched by the next one.
+ */
+import { type Lane, PAD_TYPE_IDS, type VoiceOverride } from '../../vocabulary/index';
+import { dropSurplus, endNote, HeldNotes, playNote } from './allocation';
+import { KitChain } from './effects/kit_chain';
+import { FX } from './effects/kit_fx';
+import type { PatternLanes } from './events';
+import type { Pulse } from './modulation/modulators';
+import { fxPlaceOfId, type KitProgram, type TrackProgram } from './program';
+import { SLOT } from './slots';
+import { Bus } from './strip';
+import { type Stage, Track } from './track';
+import { BLOCK } from './voice/buffers';
+
+const NO_LANES: readonly Lane[] = [];
+
+/** A track with the notes held on it. */
+class Seat {
+  readonly notes = new HeldNotes();
+  lanes: readonly Lane[] = NO_LANES;
+  /** Its record is gone: it fades, then goes too. */
+  leaving = false;
+
+  constructor(readonly track: Track) {}
+}
+
+export class Deck {
+  readonly outLeft = new Float32Array(BLOCK);
+  readonly outRight = new Float32Array(BLOCK);
+  private seats: Seat[] = [];
+  private readonly byNumber = new Map<number, Seat>();
+  /** At the start of the running block. */
+  private readonly pulse: Pulse;
+  private readonly dry = new Bus();
+  private readonly reverb = new Bus();
+  private readonly delay = new Bus();
+  /** Tracks that duck the others go around the compressor they key, each insert with a way of its own. */
+  private readonly ducks: readonly [Bus, Bus] = [new Bus(), new Bus()];
+  private readonly chain: KitChain;
+  private readonly fx: Float64Array;
+  private tempo = 120;
+
+  constructor(
+    private program: KitProgram,
+    private readonly stage: Stage,
+    frame: number,
+    seed: number,
+  ) {
+    this.pulse = { frame, beat: 0, playing: false, beatsPerFrame: 2 / stage.rate, rate: stage.rate, seed };
+    this.chain = new KitChain(stage.rate);
+    this.chain.setTempo(this.tempo);
+    this.fx = program.fx.slice();
+    this.adopt(program, true);
+  }
+
+  get kit(): number {
+    return this.program.kit;
+  }
+
+  /** Takes the edited kit over; what did not change sounds on. `whole` ends all previews. */
+  adopt(program: KitProgram, whole: boolean): void {
+    const before = this.program;
+    this.program = program;
+    this.stage.tuning = program.tuning;
+    for (let k = 0; k < this.fx.length; k++) if (whole || program.fx[k] !== before.fx[k]) this.fx[k] = program.fx[k];
+    this.chain.set(this.fx);
+    const seats = program.tracks.map((track) => this.seatOf(track, whole));
+    for (const seat of this.seats) {
+      if (seats.includes(seat)) continue;
+      seat.leaving = true;
+      this.byNumber.delete(seat.track.number);
+      for (const voice of seat.track.voices) voice.fadeOut(seat.track.fadeFrames);
+      seats.push(seat);
+    }
+    this.seats = seats;
+    for (const { track } of seats) track.key = this.byNumber.get(track.program.key)?.track ?? null;
+    this.routeDucks();
+  }
+
+  private seatOf(program: TrackProgram, whole: boolean): Seat {
+    const known = this.byNumber.get(program.track);
+    if (known) {
+      if (known.track.program !== program || whole) known.track.adopt(program, whole);
+      dropSurplus(known.track);
+      return known;
+    }
+    const outlets = { dry: this.dry, reverb: this.reverb, delay: this.delay };
+    const seat = new Seat(new Track(program, this.stage, this.pulse, outlets));
+    this.byNumber.set(program.track, seat);
+    return seat;
+  }
+
+  private routeDucks(): void {
+    const [first, second] = [this.fx[FX.compSidechainPad], this.fx[FX.comp2SidechainPad]];
+    for (const { track } of this.seats) {
+      const duck = track.number === first ? this.ducks[0] : track.number === second ? this.ducks[1] : this.dry;
+      if (track.outlets.dry !== duck) track.outlets = { ...track.outlets, dry: duck };
+    }
+  }
+
+  has(track: number): boolean {
+    return this.byNumber.has(track);
+  }
+
+  trackOf(number: number): Track | null {
+    return this.byNumber.get(number)?.track ?? null;
+  }
+
+  /** Sounds have come into memory or gone. */
+  resolveSounds(): void {
+    for (const { track } of this.seats) track.resolveSounds();
+  }
+
+  /** The track, rendered up to frame `at` of the running block, so that it can be told something there. */
+  private reached(number: number, at: number): Seat | null {
+    const seat = this.byNumber.get(number);
+    if (!seat) return null;
+    seat.track.advance(at);
+    return seat;
+  }
+
+  noteOn(
+    number: number,
+    at: number,
+    handle: number,
+    note: number,
+    velocity: number,
+    flags: number,
+    from: number,
+    override: VoiceOverride | null,
+  ): void {
+    const seat = this.reached(number, at);
+    if (!seat) return;
+    const { track, notes } = seat;
+    const sound = track.stepSound(override);
+    const values = sound === null ? track.program.values : sound.program.values;
+    if (values[SLOT.padType] === PAD_TYPE_IDS.drum && values[SLOT.chokeGroup] > 0) {
+      this.choke(track, values[SLOT.chokeGroup], at);
+    }
+    this.moment(at);
+    playNote(track, notes, handle, note < 0 ? 60 : note, Math.min(1, Math.max(0, velocity)), flags, from, sound);
+    this.moment(-at);
+  }
+
+  private moment(frames: number): void {
+    this.pulse.frame += frames;
+    this.pulse.beat += frames * this.pulse.beatsPerFrame;
+  }
+
+  private choke(hit: Track, group: number, at: number): void {
+    for (const { track } of this.seats) {
+      const { values } = track.program;
+      if (track === hit || values[SLOT.chokeGroup] !== group || track.machine !== PAD_TYPE_IDS.drum) continue;
+      if (track.voices.length === 0) continue;
+      track.advance(at);
+      for (const voice of track.voices) voice.fadeOut(track.fadeFrames);
+    }
+  }
+
+  noteOff(number: number, at: number, handle: number): void {
+    const seat = this.reached(number, at);
+    if (seat) endNote(seat.track, seat.notes, handle);
+  }
+
+  /** `fade` 0 lets every voice go by its own release. */
+  releaseAll(at: number, fade: number): void {
+    for (const seat of this.seats) this.releaseSeat(seat, at, fade);
+  }
+
+  cutTrack(number: number, at: number): void {
+    const seat = this.byNumber.get(number);
+    if (seat) this.releaseSeat(seat, at, seat.track.fadeFrames);
+  }
+
+  private releaseSeat({ track, notes }: Seat, at: number, fade: number): void {
+    track.advance(at);
+    notes.clear();
+    track.mods.letGo();
+    for (const voice of track.voices) {
+      if (fade > 0) voice.fadeOut(fade);
+      else voice.ending = true;
+    }
+  }
+
+  panic(at: number): void {
+    for (const seat of this.seats) {
+      this.releaseSeat(seat, at, seat.track.fadeFrames);
+      seat.track.cutTails();
+    }
+    this.chain.cutTails();
+  }
+
+  cutTails(): void {
+    this.chain.cutTails();
+  }
+
+  setFx(id: number, value: number): void {
+    const place = fxPlaceOfId(id);
+    if (place < 0 || !Number.isFinite(value)) return;
+    this.fx[place] = value;
+    this.chain.set(this.fx);
+    this.routeDucks();
+  }
+
+  restartLfos(number: number, at: number): void {
+    const seat = this.reached(number, at);
+    if (!seat) return;
+    this.moment(at);
+    seat.track.mods.restartLfos(this.pulse);
+    this.moment(-at);
+  }
+
+  untouch(at: number): void {
+    for (const { track } of this.seats) {
+      track.advance(at);
+      track.dials.endTouches();
+    }
+  }
+
+  /** The transport tells where the pattern is; from there the deck counts on by itself. */
+  position(at: number, beat: number, tempo: number, playing: boolean, lanes: PatternLanes | null): void {
+    const { pulse } = this;
+    for (const seat of this.seats) {
+      seat.track.advance(at);
+      const own = lanes?.[`pad${seat.track.number}`] ?? NO_LANES;
+      if (own === seat.lanes) continue;
+      seat.lanes = own;
+      seat.track.dials.setLanes(own);
+    }
+    pulse.playing = playing;
+    pulse.beatsPerFrame = tempo / 60 / pulse.rate;
+    pulse.beat = beat - at * pulse.beatsPerFrame;
+    if (tempo !== this.tempo) this.chain.setTempo(tempo);
+    this.tempo = tempo;
+  }
+
+  /** Every random source starts again. */
+  reseed(seed: number): void {
+    this.pulse.seed = seed;
+    for (const { track } of this.seats) track.ordinal = 0;
+  }
+
+  get idle(): boolean {
+    for (const { track } of this.seats) if (!track.idle) return false;
+    return this.chain.isIdle();
+  }
+
+  begin(): void {
+    this.dry.empty();
+    this.reverb.empty();
+    this.delay.empty();
+    this.ducks[0].empty();
+    this.ducks[1].empty();
+    for (const { track } of this.seats) track.begin();
+  }
+
+  /** Renders what is left of the block, and through the kit's effects. */
+  finish(): void {
+    const { seats, dry, reverb, delay, ducks, outLeft, outRight } = this;
+    let gone = false;
+    for (const seat of seats) {
+      const { track } = seat;
+      track.advance(BLOCK);
+      if (track.strip.broken) track.clear();
+      if (seat.leaving && track.voices.length === 0) gone = true;
+    }
+    if (gone) this.seats = seats.filter(({ leaving, track }) => !leaving || track.voices.length > 0);
+    this.moment(BLOCK);
+    this.chain.render(
+      dry.left,
+      dry.right,
+      reverb.left,
+      reverb.right,
+      delay.left,
+      delay.right,
+      ducks[0].left,
+      ducks[0].right,
+      outLeft,
+      outRight,
+      BLOCK,
+    );
+  }
+}
