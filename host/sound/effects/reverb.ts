@@ -5,7 +5,7 @@
  */
 import { REVERB_TYPE_IDS } from '../../../vocabulary/index';
 import { SectionChain, shapeSection, warped } from '../filters/section';
-import { exp2, log2 } from '../maths';
+import { exp2 } from '../maths';
 import { Diffuser } from './diffuser';
 import { onePole, SILENCE, STRETCH, settled } from './effect';
 import { Springs } from './springs';
@@ -43,16 +43,16 @@ const PLATE: Room = {
   echoes: [],
   echoLevel: 0,
   tailLevel: 1,
-  smear: 1,
+  smear: 0.5,
 };
 const ROOMS: Readonly<Record<number, Room>> = {
   [REVERB_TYPE_IDS.room]: {
-    lines: [19.73, 22.37, 25.91, 29.33, 32.17, 35.39, 38.93, 41.97],
+    lines: [23.71, 26.93, 30.11, 34.37, 38.29, 42.61, 46.73, 51.19],
     allpasses: [6.13, 7.39, 5.33, 8.17, 6.71, 7.79, 5.93, 8.71],
     echoes: [3.1, 4.3, 7.9, 6.7, 11.3, 12.7, 17.9, 16.1, 23.3, 25.1, 31.7, 29.9],
     echoLevel: 0.55,
     tailLevel: 0.9,
-    smear: 0.55,
+    smear: 0.28,
   },
   [REVERB_TYPE_IDS.chamber]: {
     lines: [31.33, 35.91, 39.71, 43.13, 47.93, 52.37, 57.11, 61.73],
@@ -60,7 +60,7 @@ const ROOMS: Readonly<Record<number, Room>> = {
     echoes: [5.3, 6.1, 9.7, 11.9, 16.3, 14.9, 21.1, 23.9],
     echoLevel: 0.4,
     tailLevel: 1,
-    smear: 0.9,
+    smear: 0.5,
   },
   [REVERB_TYPE_IDS.hall]: {
     lines: [53.17, 58.91, 64.73, 70.39, 76.93, 83.71, 89.33, 95.11],
@@ -68,7 +68,7 @@ const ROOMS: Readonly<Record<number, Room>> = {
     echoes: [11.3, 13.7, 19.9, 23.1, 31.3, 28.7, 41.9, 44.3, 57.1, 53.9],
     echoLevel: 0.35,
     tailLevel: 1,
-    smear: 1,
+    smear: 0.9,
   },
   [REVERB_TYPE_IDS.plate]: PLATE,
   [REVERB_TYPE_IDS.spring]: {
@@ -77,15 +77,15 @@ const ROOMS: Readonly<Record<number, Room>> = {
     echoes: [],
     echoLevel: 0,
     tailLevel: 1.25,
-    smear: 0.15,
+    smear: 0.08,
   },
   [REVERB_TYPE_IDS.gated]: { ...PLATE, tailLevel: 1.6 },
 };
 
 /** Frames at 48000 of the two diffusers; each side has its own. */
 const SMEARS = [
-  [229, 173, 611, 447],
-  [241, 163, 587, 467],
+  [457, 347, 1223, 887],
+  [479, 331, 1171, 937],
 ];
 const FADE_SECONDS = 0.05;
 const CUT_SECONDS = 0.005;
@@ -164,21 +164,21 @@ export class Reverb {
     const { rate, room, wanted } = this;
     const endless = knobs.decay === Number.POSITIVE_INFINITY;
     // Small rooms keep some length: too short a tank has too few tones to sound like a room.
-    const scale = exp2(0.75 * log2(knobs.size));
+    const scale = Math.sqrt(knobs.size);
     const pre = Math.floor(knobs.pre * rate + 0.5);
     for (let n = 0; n <= ECHOES; n++) {
-      const late = n === 0 || n > room.echoes.length ? 0 : room.echoes[n - 1] * 0.001 * rate * scale;
+      const late = n === 0 || n > room.echoes.length ? 0 : room.echoes[n - 1] * 0.001 * rate * knobs.size;
       wanted[n] = Math.min(this.earlyMask - STRETCH, pre + Math.floor(late));
     }
-    if (this.type === REVERB_TYPE_IDS.reverse) this.swell?.tune(knobs.decay, endless);
+    if (this.type === REVERB_TYPE_IDS.reverse) this.swell?.tune(knobs.decay, endless, knobs.size, knobs.mod);
     else {
-      const drift = 0.0004 * knobs.mod;
+      const drift = 0.0008 * knobs.mod;
       this.tank.tune(scale, knobs.decay, knobs.damp, drift, 0.15 + 0.45 * knobs.diffusion, this.fresh);
     }
     shapeSection(this.lowCut.goal, 0, warped(knobs.lowCut, rate), 1.4, 1, -1.4, -1);
     this.lowCut.retuned();
     // The longer a tail lasts the more it gathers: half of that is taken back.
-    const gathered = this.type === REVERB_TYPE_IDS.reverse ? 2 : Math.sqrt(this.tank.gather());
+    const gathered = this.type === REVERB_TYPE_IDS.reverse ? 0.5 : Math.sqrt(this.tank.gather());
     goal[0] = (0.3 * room.tailLevel) / gathered;
     goal[1] = 0.75 * knobs.diffusion;
     const damped = endless || this.type === REVERB_TYPE_IDS.reverse;
@@ -210,23 +210,29 @@ export class Reverb {
     const key = type === REVERB_TYPE_IDS.gated ? this.key(left, right, from, to) : 0;
     this.lowCut.render(left, right, from, to);
     this.feed(left, right, from, frames);
-    const feed = now[0];
-    const feedStep = (goal[0] - feed) / frames;
+    const feedStep = (goal[0] - now[0]) / frames;
+    const cloud = type === REVERB_TYPE_IDS.reverse ? 0 : 0.5 * goal[4];
     const damp = goal[2];
     for (let side = 0; side < 2; side++) {
       const io = side === 0 ? feedLeft : feedRight;
       let dark = this.dark[side];
-      let level = feed;
       for (let i = 0; i < frames; i++) {
-        level += feedStep;
-        dark += damp * (io[i] * level - dark);
+        dark += damp * (io[i] - dark);
         io[i] = dark;
       }
       this.dark[side] = settled(dark);
       if (type === REVERB_TYPE_IDS.spring && this.springs !== null) this.springs[side].render(io, frames);
       this.diffusers[side].render(io, frames, now[1], (goal[1] - now[1]) / frames);
+      // The diffused sound fills the gaps between the first echoes.
+      const echoes = side === 0 ? echoLeft : echoRight;
+      let level = now[0];
+      for (let i = 0; i < frames; i++) {
+        level += feedStep;
+        echoes[i] += cloud * io[i];
+        io[i] *= level;
+      }
     }
-    if (type === REVERB_TYPE_IDS.reverse) this.swell?.render(feedLeft, feedRight, frames);
+    if (type === REVERB_TYPE_IDS.reverse) this.swell?.render(feedLeft, feedRight, frames, this.seconds);
     else this.tank.render(feedLeft, feedRight, frames, this.seconds);
     this.seconds += frames / this.rate;
     const wasOpen = this.open;

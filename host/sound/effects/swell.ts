@@ -2,14 +2,20 @@
  * The reverse reverb: what enters is heard through taps that grow louder until its own time comes, then ends. Endless, the
  * line hears itself and the swell comes round again.
  */
-import { exp2 } from '../maths';
+import { exp2, sin, TAU } from '../maths';
+import { Diffuser } from './diffuser';
 import { held, settled } from './effect';
 
-const TAPS = 40;
+const TAPS = 56;
 /** How far below its end a swell begins, in octaves of gain. */
 const RISE = 8;
 const LONGEST = 4;
 const FADE_SECONDS = 0.05;
+/** Seconds of the all-passes that close the gaps between the taps; each side has its own. */
+const BLURS = [
+  [0.0171, 0.0277, 0.0413],
+  [0.0183, 0.0263, 0.0431],
+];
 
 export class Swell {
   private readonly left: Float32Array;
@@ -18,11 +24,17 @@ export class Swell {
   /** Left and right taps in turn: their places as shares of the length, and their gains. */
   private readonly shares = new Float64Array(2 * TAPS);
   private readonly gains = new Float64Array(2 * TAPS);
+  private readonly blurs: readonly Diffuser[];
   private length = 0;
   private oldLength = 0;
   private wanted = 0;
   private fade = 0;
   private at = 0;
+  private blur = 0.5;
+  private blurGoal = 0.5;
+  private sway = 0;
+  /** What each tap's gain has swayed to. */
+  private readonly swayed = new Float64Array(2 * TAPS).fill(1);
   private back = 0;
   private backGoal = 0;
 
@@ -32,6 +44,7 @@ export class Swell {
     this.left = new Float32Array(size);
     this.right = new Float32Array(size);
     this.mask = size - 1;
+    this.blurs = BLURS.map((seconds) => new Diffuser(seconds.map((long) => long * rate)));
     let energy = 0;
     for (let n = 0; n < 2 * TAPS; n++) {
       // Uneven places, another row for each side: even ones would flutter.
@@ -46,26 +59,34 @@ export class Swell {
     for (let n = 0; n < 2 * TAPS; n++) this.gains[n] *= even;
   }
 
-  tune(seconds: number, endless: boolean): void {
+  /** A larger room smears more; `mod` lets the taps rise and fall against each other. */
+  tune(seconds: number, endless: boolean, size: number, mod: number): void {
+    this.blurGoal = 0.3 + 0.2 * size;
+    this.sway = 0.8 * mod;
     this.wanted = Math.floor(Math.min(LONGEST, seconds) * this.rate);
     this.backGoal = endless ? 1 : 0;
     if (this.length === 0) this.length = this.oldLength = this.wanted;
   }
 
   /** In place, wet alone. */
-  render(left: Float64Array, right: Float64Array, frames: number): void {
+  render(left: Float64Array, right: Float64Array, frames: number, seconds: number): void {
     if (this.fade === 0 && this.length !== this.wanted) {
       this.oldLength = this.length;
       this.length = this.wanted;
       this.fade = 1;
     }
+    const blurStep = (this.blurGoal - this.blur) / frames;
+    this.blurs[0].render(left, frames, this.blur, blurStep);
+    this.blurs[1].render(right, frames, this.blur, blurStep);
+    this.blur = this.blurGoal;
     this.enter(left, this.left, frames);
     this.enter(right, this.right, frames);
     this.back = this.backGoal;
     for (let i = 0; i < frames; i++) left[i] = right[i] = 0;
     const faded = Math.max(0, this.fade - frames / (FADE_SECONDS * this.rate));
-    this.taps(left, right, frames, this.length, 1 - this.fade, 1 - faded);
-    if (this.fade > 0) this.taps(left, right, frames, this.oldLength, this.fade, faded);
+    // The old taps go first: they sway from the same place.
+    if (this.fade > 0) this.taps(left, right, frames, this.oldLength, this.fade, faded, seconds, false);
+    this.taps(left, right, frames, this.length, 1 - this.fade, 1 - faded, seconds, true);
     this.fade = faded;
     this.at = (this.at + frames) & this.mask;
   }
@@ -77,14 +98,19 @@ export class Swell {
     length: number,
     level: number,
     goal: number,
+    seconds: number,
+    last: boolean,
   ): void {
-    const { mask, at, shares, gains } = this;
+    const { mask, at, shares, gains, swayed, sway } = this;
+    const next = seconds + frames / this.rate;
     for (let n = 0; n < 2 * TAPS; n++) {
       const out = n % 2 === 0 ? left : right;
       const line = n % 2 === 0 ? this.left : this.right;
       const place = at - Math.floor(shares[n] * length);
-      const step = (gains[n] * (goal - level)) / frames;
-      let gain = gains[n] * level;
+      const swaying = 1 + sway * sin(TAU * ((0.23 + 0.011 * n) * next + 0.37 * n));
+      let gain = gains[n] * level * swayed[n];
+      const step = (gains[n] * goal * swaying - gain) / frames;
+      if (last) swayed[n] = swaying;
       for (let i = 0; i < frames; i++) {
         gain += step;
         out[i] += gain * line[(place + i) & mask];
@@ -110,6 +136,8 @@ export class Swell {
   clear(): void {
     this.left.fill(0);
     this.right.fill(0);
+    this.blurs[0].clear();
+    this.blurs[1].clear();
     this.fade = 0;
     this.length = this.oldLength = this.wanted;
   }

@@ -35,6 +35,9 @@ export class Tank {
   private readonly innerBase = new Float64Array(LINES);
   private readonly gains = new Float64Array(LINES);
   private readonly gainGoals = new Float64Array(LINES);
+  /** What the all-passes lose: with no loss of their own some tones would outlive the others, and ring. */
+  private readonly innerGains = new Float64Array(LINES);
+  private readonly innerGainGoals = new Float64Array(LINES);
   private readonly damps = new Float64Array(LINES);
   private readonly dampGoals = new Float64Array(LINES);
   private readonly dark = new Float64Array(LINES);
@@ -92,10 +95,12 @@ export class Tank {
       total += passes;
       if (this.endless) {
         this.gainGoals[n] = 1;
+        this.innerGainGoals[n] = 1;
         this.dampGoals[n] = 0;
         continue;
       }
-      this.gainGoals[n] = exp2((-LOG2_60DB * passes) / decay);
+      this.gainGoals[n] = exp2((-LOG2_60DB * this.goals[n]) / (rate * decay));
+      this.innerGainGoals[n] = exp2((-LOG2_60DB * this.innerLengths[n]) / (rate * decay));
       // A one-pole that takes as much more off the highs in this line as their shorter life asks for.
       const bright = Math.max(0.04, (1 - damp) * Math.sqrt(1 - damp));
       const ratio = exp2((-LOG2_60DB * passes * (1 / bright - 1)) / decay);
@@ -111,6 +116,7 @@ export class Tank {
     if (!atOnce) return;
     this.lengths.set(this.goals);
     this.gains.set(this.gainGoals);
+    this.innerGains.set(this.innerGainGoals);
     this.damps.set(this.dampGoals);
     this.drift = this.driftGoal;
     this.blur = this.blurGoal;
@@ -170,12 +176,15 @@ export class Tank {
       const gainStep = (this.gainGoals[n] - this.gains[n]) / frames;
       const damp = this.dampGoals[n];
       let g = blur;
+      const keepStep = (this.innerGainGoals[n] - this.innerGains[n]) / frames;
       let gain = this.gains[n];
+      let keep = this.innerGains[n];
       let low = dark[n];
       for (let i = 0; i < frames; i++) {
         g += blurStep;
         gain += gainStep;
-        const late = inner[cloud + ((at + i - back) & innerMask)];
+        keep += keepStep;
+        const late = keep * inner[cloud + ((at + i - back) & innerMask)];
         const fed = wave[w + i] + g * late;
         inner[cloud + ((at + i) & innerMask)] = settled(fed);
         const x = (late - g * fed) * gain;
@@ -184,6 +193,7 @@ export class Tank {
       }
       dark[n] = settled(low);
       this.gains[n] = this.gainGoals[n];
+      this.innerGains[n] = this.innerGainGoals[n];
     }
     this.mix(left, right, frames);
     this.at = (at + frames) & 0xffffff;
