@@ -8,7 +8,12 @@ import type { AppArrangement } from '../arrangement/app_arrangement';
 import type { NativeAudioEngine } from '../engine/audio_native';
 import { platform } from '../engine/platform';
 import type { AppGrid } from '../grid/app_grid';
+import type { AppGridGestures } from '../grid/app_grid_gestures';
+import type { AppGridMarks } from '../grid/app_grid_marks';
+import type { AppGridTracks } from '../grid/app_grid_tracks';
 import type { AppKeyboard } from '../grid/app_keyboard';
+import type { AppMainArea } from '../grid/app_main_area';
+import type { AppStepEdits } from '../grid/app_step_edits';
 import type { RibbonKeyboard } from '../grid/ribbon_keyboard';
 import type { AppAudio } from '../lifecycle/app_audio';
 import type { AppHealth } from '../lifecycle/app_health';
@@ -142,6 +147,11 @@ export interface PelmatraApp
     AppPersistence,
     AppReports,
     AppGrid,
+    AppGridGestures,
+    AppGridMarks,
+    AppGridTracks,
+    AppMainArea,
+    AppStepEdits,
     AppKeyboard,
     AppTransport,
     AppSidebar,

@@ -19,6 +19,7 @@ import type {
   VoicePicture,
 } from '../engine/audio_engine_plugin';
 import type { NativeAudioEngine } from '../engine/audio_native';
+import type { PadNameHold } from '../grid/app_grid_tracks';
 import type { XrunWindow } from '../lifecycle/meters';
 import type { DryStarts } from '../lifecycle/notices';
 import { PAD_COUNT } from '../store/compose';
@@ -159,7 +160,7 @@ export class GridFields {
   /** The starting capacity of the caches kept by track position, which grow on demand. */
   readonly PAD_COUNT = PAD_COUNT;
   /** By track position: the cells the playhead lit last, and the step it stands on. */
-  _lastHighlightedStepEls: (Element[] | null)[] = Array(PAD_COUNT).fill(null);
+  _lastHighlightedStepEls: (readonly Element[] | null)[] = Array(PAD_COUNT).fill(null);
   _padHighlightStep: number[] = Array(PAD_COUNT).fill(-1);
   _highlightStepPainted: (number | null)[] = [];
   /** By track position: the cells drawn for each entry, by its first step. */
@@ -172,6 +173,7 @@ export class GridFields {
   _lastStepClickStep = -1;
   _lastStepClickTime = 0;
   _padHoldFired = false;
+  _padNameHold: PadNameHold | null = null;
   _stepsAreaRenderPending = false;
   /** Notes that Hold keeps sounding. No finger is on them, so they are not held keys. */
   _kbLatched = new Map<number, { track: TrackId }>();

@@ -1,11 +1,12 @@
 // What the app does not do yet. Both halves shrink: whoever builds an action takes its member out of the class and its
 // control off the list, and the last one deletes this file.
 
+import type { TrackId } from '../../vocabulary';
 import type { Incident } from '../engine/audio_engine_plugin';
 import { installMixin, type PelmatraApp } from './app';
 
-/** Controls that are not drawn, because their action is not built: a button that does nothing is worse than none. */
-const NOT_DRAWN: ReadonlySet<string> = new Set(['New', 'Load', 'Save', 'Song', 'Settings']);
+/** Controls that are not drawn, or inert, because their action is not built: a button that does nothing is worse. */
+const NOT_DRAWN: ReadonlySet<string> = new Set(['New', 'Load', 'Save', 'Song', 'Settings', '+ Add']);
 
 /** Asked by whoever draws a control that the list may name. */
 export function isBuilt(control: string): boolean {
@@ -52,6 +53,9 @@ export class AppLater {
   _reportDroppedFields(_dropped?: readonly string[]): void {}
   _checkPendingOpen(): void {}
 
+  // Tracks
+  _addTrack(): void {}
+
   // Samples
   _onSamplePreview(_state: unknown): void {}
   _refreshSamplesViews(): void {}
@@ -60,6 +64,10 @@ export class AppLater {
   _exitSampleEdit(): void {}
   _refreshSampleEditor(): void {}
   _closeSampleEditor(): void {}
+  _sampleEditTarget(): object | null {
+    return null;
+  }
+  _mountSampleMainArea(_container: HTMLElement): void {}
   _sampleSheetOnScreen(): boolean {
     return false;
   }
@@ -71,6 +79,16 @@ export class AppLater {
   _exitAutomationEdit(): void {}
   _closeVoiceGraph(): void {}
   _graphFollowTrack(): void {}
+  _mkMainAreaSurface(container: HTMLElement, _ownClass: string, _onClose: () => void): HTMLElement {
+    return container;
+  }
+  _renderAutomationMainEditor(_container: HTMLElement, _state: object, _lane: object): void {}
+  _envEditIndex(): number {
+    return -1;
+  }
+  _renderEnvCurveEditor(_box: HTMLElement, _track: TrackId, _envIdx: number): void {}
+  _renderVoiceGraph(_box: HTMLElement): void {}
+  _toggleVoiceGraph(): void {}
   _scheduleGraphRender(_delay: number): void {}
 }
 

@@ -1,0 +1,89 @@
+// The bar over the grid, and the row under it: the grid, and lying over it in landscape at most one editor.
+
+import { installMixin, type PelmatraApp } from '../shell/app';
+import type { SidebarMode } from '../shell/fields';
+import { patternKitLabel } from '../store/compose';
+import { createEl, createSelect, eventManager, textEl } from '../ui';
+
+export class AppMainArea {
+  _renderPads(this: PelmatraApp, container: HTMLElement): void {
+    const project = createEl('div', { class: 'kp-half kp-half-project' }, container);
+    const openProject = () => this._openSidebarView('project');
+    eventManager.on(textEl('button', 'kp-project', this.projectName || 'Project', project), 'click', openProject);
+    eventManager.on(pencil('kp-edit-proj', project), 'click', openProject);
+
+    const pattern = createEl('div', { class: 'kp-half kp-half-pattern' }, container);
+    textEl('label', 'kp-label', 'Pattern/Kit', pattern);
+    const { kits } = this;
+    const options = this.songPatterns.map((slot, i) => [slot.id ?? '', patternKitLabel(slot, i, kits)] as const);
+    const select = createSelect('kp-sel kp-pat-sel', options, this._viewPattern ?? '', pattern);
+    eventManager.on(select, 'change', () => {
+      const picked = this.songPatterns.find(({ id }) => id === select.value);
+      if (picked?.id) this._selectSongPattern(picked.id);
+    });
+    const cue = createEl('button', { class: 'kp-cue hidden' }, pattern);
+    eventManager.on(cue, 'click', () => this._cueButtonTap());
+    eventManager.on(pencil('kp-edit-pat', pattern), 'click', () => this._openSidebarView('pattern'));
+
+    this._paintPatternSelect(select);
+    this._syncSidebarTargetClass();
+  }
+
+  _openSidebarView(this: PelmatraApp, mode: SidebarMode): void {
+    this.sidebarMode = mode;
+    this._renderCurrentSidebar();
+    this._openSidebar();
+  }
+
+  /** The grid is built under an editor too: it keeps its scroll position, and is there when the editor goes. */
+  _renderSequencer(this: PelmatraApp, container: HTMLElement): void {
+    this._renderStepsArea(createEl('div', { id: 'steps-area', class: 'steps-area' }, container));
+    if (!this.portraitMode) this._mountMainAreaEditor(container);
+  }
+
+  /** An editor whose subject is gone leaves by its own way out, and the next one held takes the surface. */
+  _mountMainAreaEditor(this: PelmatraApp, container: HTMLElement): void {
+    const curve = this._automationEditState;
+    if (curve) {
+      const place = this._patternPos(curve.pattern);
+      const pad = this._viewedPos(curve.track);
+      const lane = place < 0 || pad === null ? null : this._laneById(this._snapSlot(place), pad, curve.laneId);
+      if (lane) {
+        this._renderAutomationMainEditor(container, curve, lane);
+        return;
+      }
+      this._exitAutomationEdit();
+    }
+    const envelope = this._envEditState;
+    if (envelope) {
+      const at = this._envEditIndex();
+      const pad = this._viewedPos(envelope.track);
+      if (pad !== null && this._padEnvs(pad)[at]?.points) {
+        const box = this._mkMainAreaSurface(container, 'env-main-wrap', () => {
+          this._exitEnvEdit();
+          this._scheduleSidebarRender();
+        });
+        this._renderEnvCurveEditor(box, envelope.track, at);
+        return;
+      }
+      this._exitEnvEdit();
+    }
+    if (this._sampleEditState) {
+      if (this._sampleEditTarget()) {
+        this._mountSampleMainArea(container);
+        return;
+      }
+      this._exitSampleEdit();
+    }
+    if (!this._graphOpen) return;
+    this._renderVoiceGraph(this._mkMainAreaSurface(container, 'graph-main-wrap', () => this._toggleVoiceGraph()));
+  }
+}
+
+function pencil(className: string, half: Element): HTMLButtonElement {
+  const button = createEl('button', { class: `kp-edit ${className}` }, half);
+  createEl('img', { src: 'img/edit.svg', alt: 'Edit' }, button);
+  return button;
+}
+
+installMixin(AppMainArea);
