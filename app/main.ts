@@ -7,6 +7,7 @@ import './engine/file_store_plugin';
 import './engine/background_audio_plugin';
 import './engine/screen_orientation_plugin';
 import './engine/audio_native';
+import './ui/app_tables';
 import './ui/select_button';
 import { PelmatraApp } from './shell/app';
 import './store/app_store';
@@ -44,8 +45,6 @@ import './modulation/app_modulation';
 import './midi/app_midi';
 import './shell/soon';
 
-const start = () => {
+addEventListener('load', () => {
   globalThis.app = new PelmatraApp();
-};
-if (document.readyState === 'complete') start();
-else addEventListener('load', start);
+});

@@ -26,6 +26,7 @@ import { PAD_COUNT } from '../store/compose';
 import type { Timer } from '../store/fields';
 import type { Knob } from '../ui/knob';
 import { PeakPoll } from '../ui/peak_poll';
+import { DEFAULT_NOTE, DEFAULT_VELOCITY } from '../ui/tables/view_constants';
 import type { VuState } from '../ui/tables/vu';
 
 /** A mounted drawing, and how it is painted again. */
@@ -73,7 +74,7 @@ export class PreferenceFields {
   kbHold = false;
   kbAccent = true;
   kbLowVelocity = 0.4;
-  kbAccentVelocity = 0.8;
+  kbAccentVelocity = DEFAULT_VELOCITY;
   recordMetronome = false;
   recordLeadingClicks = false;
   metronomeLevel = 0.5;
@@ -214,7 +215,7 @@ export class EditorFields {
   _sampleAuditionHeld: number | null = null;
   _sampleAuditionSent = false;
   _graphOpen = false;
-  _graphNote = 60;
+  _graphNote = DEFAULT_NOTE;
   _graphMode: 'spectrum' | 'wave' = 'spectrum';
   _graphOscData: OscPictures | null = null;
   _graphData: VoicePicture | null = null;
