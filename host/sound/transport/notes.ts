@@ -2,14 +2,14 @@
 // or, on a MIDI track, onto the list of what leaves for devices.
 
 import type { PadType, TrackId } from '../../../vocabulary/index';
-import { type Attachment, EVENT, NOTE_FLAG } from '../events';
+import { type Attachment, EVENT, type EventKind, NOTE_FLAG } from '../events';
 import { edgeOf, frameOf } from './clock';
 
 /** Whatever takes the events: the sound core, or nobody while there is no audio thread. */
 export interface Sink {
   post(
     frame: number,
-    kind: number,
+    kind: EventKind,
     a: number,
     b: number,
     c: number,
@@ -19,7 +19,7 @@ export interface Sink {
     attachment: Attachment,
   ): unknown;
   /** A track's parameter as it sounds now, no number for an unknown one: some are played by the sequencer alone. */
-  heardValue?(track: number, param: number): number;
+  value?(track: number, param: number): number;
 }
 
 export const SILENCE: Sink = { post() {} };

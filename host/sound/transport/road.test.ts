@@ -14,7 +14,7 @@ class Far {
     const { transport } = this.audio;
     if (order.kind === 'resume') transport.resume(playheadTrail(order.frame));
     else if (order.kind === 'command') apply(transport, order.number, order.command);
-    else {
+    else if (order.kind === 'stage') {
       if (order.change) this.document = changed(this.document, structuredClone(order.change));
       transport.stage(this.document as never, order.gen, order.replaced);
     }
@@ -22,7 +22,7 @@ class Far {
 
   report(road: Road): void {
     const { transport } = this.audio;
-    road.hear({ frame: transport.frame(), recorded: transport.recorder.placed.splice(0), midi: [] });
+    road.hear({ frame: transport.frame(), recorded: transport.recorder.placed.splice(0), midi: [], peaks: [] });
   }
 }
 

@@ -2,24 +2,46 @@
 // next number; frames come back. While there is no audio thread, a transport without sound answers from here.
 
 import { PLAYHEAD_TRAIL_FIELDS, type Project, playheadTrail } from '../../../vocabulary/index';
+import type { Sound, Wavetable } from '../samples';
 import { type Change, changeBetween } from './changes';
 import { apply, type Command, type CommandName } from './commands';
 import { type MidiOut, SILENCE } from './notes';
 import type { Recorded } from './recorder';
 import { Transport } from './transport';
 
+/** A sound that tracks may play, null when it is gone, and the wavetables already made from it. */
+export interface SoundOrder {
+  readonly kind: 'sound';
+  readonly hash: string;
+  readonly sound: Sound | null;
+  readonly tables: readonly { readonly frame: number; readonly table: Wavetable | null }[];
+}
+
 /** What travels to the audio thread, in order. */
 export type Order =
-  | { readonly kind: 'stage'; readonly change: Change | null; readonly gen: number; readonly replaced: boolean }
+  | {
+      readonly kind: 'stage';
+      readonly change: Change | null;
+      readonly gen: number;
+      /** Another project; and whether previews of knobs end, as after an undo, a paste or a load. */
+      readonly replaced: boolean;
+      readonly whole: boolean;
+    }
   | { readonly kind: 'command'; readonly number: number; readonly command: Command }
   /** The last frame of the audio thread before. */
-  | { readonly kind: 'resume'; readonly frame: readonly number[] };
+  | { readonly kind: 'resume'; readonly frame: readonly number[] }
+  | SoundOrder
+  | { readonly kind: 'quality'; readonly quality: number }
+  /** Arms a track's meter, or with 0 that of the output. */
+  | { readonly kind: 'meter'; readonly track: number };
 
 /** What comes back. Whatever was recorded stands beside the first frame that shows it applied. */
 export interface Report {
   readonly frame: readonly number[];
   readonly recorded: readonly Recorded[];
   readonly midi: readonly MidiOut[];
+  /** Of every armed meter: the track, or 0, and its largest sample since the report before. */
+  readonly peaks: readonly (readonly [track: number, peak: number])[];
 }
 
 export interface Far {
@@ -54,6 +76,10 @@ export class Road {
   /** Number of the newest Play or Stop: until it is applied, no frame can tell whether the music runs. */
   private edge = 0;
   private readonly settings = new Map<CommandName, Command>();
+  private readonly sounds = new Map<string, SoundOrder>();
+  private quality = 2;
+  /** Largest samples since each was last asked for. */
+  private readonly peaks = new Map<number, number>();
   /** Sent, and not yet seen applied. */
   private waiting: { readonly number: number; readonly command: Command }[] = [];
 
@@ -66,7 +92,10 @@ export class Road {
   open(far: Far): void {
     const first = this.far === null && this.near.playing;
     this.far = far;
-    far.postMessage({ kind: 'stage', change: changeBetween(null, this.project), gen: this.gen, replaced: false });
+    const change = changeBetween(null, this.project);
+    far.postMessage({ kind: 'quality', quality: this.quality });
+    for (const sound of this.sounds.values()) far.postMessage(sound);
+    far.postMessage({ kind: 'stage', change, gen: this.gen, replaced: false, whole: false });
     for (const command of this.settings.values()) far.postMessage({ kind: 'command', number: 0, command });
     far.postMessage({ kind: 'resume', frame: this.last });
     for (const { number, command } of this.waiting) {
@@ -89,12 +118,12 @@ export class Road {
     this.waiting = [];
   }
 
-  stage(project: Project, gen: number, replaced = false): void {
+  stage(project: Project, gen: number, replaced = false, whole = replaced): void {
     if (replaced) this.recorded = [];
     const change = changeBetween(this.project, project);
     this.project = project;
     this.gen = gen;
-    if (this.far) this.far.postMessage({ kind: 'stage', change, gen, replaced });
+    if (this.far) this.far.postMessage({ kind: 'stage', change, gen, replaced, whole });
     else this.near.stage(project, gen, replaced);
   }
 
@@ -111,8 +140,30 @@ export class Road {
     return number;
   }
 
-  hear({ frame, recorded, midi }: Report): void {
+  setQuality(quality: number): void {
+    this.quality = quality;
+    this.far?.postMessage({ kind: 'quality', quality });
+  }
+
+  /** Brings a sound into the audio thread's memory, or takes it out. */
+  setSound(hash: string, sound: Sound | null, tables: SoundOrder['tables'] = []): void {
+    const order: SoundOrder = { kind: 'sound', hash, sound, tables };
+    if (sound) this.sounds.set(hash, order);
+    else this.sounds.delete(hash);
+    this.far?.postMessage(order);
+  }
+
+  /** The largest sample since the last question, which also keeps the meter awake. 0 stands for the output. */
+  takePeak(track: number): number {
+    this.far?.postMessage({ kind: 'meter', track });
+    const peak = this.peaks.get(track) ?? 0;
+    this.peaks.delete(track);
+    return peak;
+  }
+
+  hear({ frame, recorded, midi, peaks }: Report): void {
     this.last = frame;
+    for (const [track, peak] of peaks) this.peaks.set(track, Math.max(peak, this.peaks.get(track) ?? 0));
     const fence = frame[frame.length + FENCE];
     while (this.waiting.length > 0 && this.waiting[0].number <= fence) this.waiting.shift();
     if (recorded.length > 0) this.recorded.push(...recorded);

@@ -267,7 +267,7 @@ export class Sequencer {
 
   /** An arpeggiator's setting as knobs, lanes and modulators leave it; the core moves them all. */
   private arpValue(track: number, name: ArpValueName, stored: number): number {
-    const heard = this.sink.heardValue?.(track, PARAM_IDS[`arp${name}`]) ?? Number.NaN;
+    const heard = this.sink.value?.(track, PARAM_IDS[`arp${name}`]) ?? Number.NaN;
     return Number.isNaN(heard) ? stored : heldArpValue(name, heard);
   }
 }

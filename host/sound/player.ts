@@ -1,0 +1,245 @@
+/**
+ * The whole audio thread without its thread: transport, sequencer and sound core in one plain object. It renders live in
+ * the worklet, offline in a worker, and under Node.
+ */
+import {
+  idToWire,
+  type KitBranch,
+  type KitId,
+  type PatternId,
+  type Project,
+  playheadTrail,
+  type TrackId,
+  type VoiceOverride,
+} from '../../vocabulary/index';
+import { SoundCore } from './core';
+import { compileKit } from './program';
+import { changed } from './transport/changes';
+import { apply, type Command } from './transport/commands';
+import { SILENCE } from './transport/notes';
+import type { Order, Report } from './transport/road';
+import { Transport } from './transport/transport';
+
+/** The core's block. Everything is decided once for each, counted from frame 0, however a caller cuts its calls. */
+const BLOCK = 64;
+/** Renders always draw the same chances. */
+export const RENDER_SEED = 0x5eed;
+export const RENDER_QUALITY = 3;
+/** Frames a second that go out while the music runs, and how long a meter stays armed after a question. */
+const REPORTS = 60;
+const METER_SECONDS = 0.5;
+
+interface Staged {
+  readonly branch: KitBranch;
+  readonly tuning: number;
+  readonly samples: Project['samples'];
+}
+
+export class Player {
+  readonly core: SoundCore;
+  readonly transport: Transport;
+  private readonly left = new Float32Array(BLOCK);
+  private readonly right = new Float32Array(BLOCK);
+  /** Frames of the last block that nobody has asked for yet. */
+  private spare = 0;
+  private readonly staged = new Map<KitId, Staged>();
+  private moves = -1;
+  /** Frame at which to look whether a kit has rung out. */
+  private tidyAt = 0;
+  private reportAt = 0;
+  /** Whether the newest order, and the newest Play or Stop, are out. */
+  private told = false;
+  private toldPlaying = false;
+  /** Armed meters, 0 for the output, and the frame at which each falls asleep. */
+  private readonly meters = new Map<number, number>();
+
+  constructor(
+    readonly rate: number,
+    seed: number,
+    quality: number,
+  ) {
+    this.core = new SoundCore(rate, seed, quality);
+    this.transport = new Transport(rate, this.core, seed);
+  }
+
+  // Staging
+
+  /**
+   * Takes the newest document. What is the same object as before is not looked at again. `whole` ends the previews of
+   * knobs: after an undo, a paste or a load.
+   */
+  stage(project: Project, gen: number, replaced = false, whole = replaced): void {
+    this.transport.stage(project, gen, replaced);
+    if (whole) this.staged.clear();
+    this.stageKits(whole);
+    this.told = false;
+  }
+
+  /** Keeps every kit ready that plays, is on screen or comes next. */
+  private stageKits(whole: boolean): void {
+    const { project } = this.transport;
+    if (!project) return;
+    this.moves = this.transport.moves;
+    const { baseTuning: tuning } = project.info;
+    const { samples } = project;
+    for (const kit of this.transport.kits()) {
+      const branch = project.kits[kit];
+      const before = this.staged.get(kit);
+      if (!branch) continue;
+      if (before?.branch === branch && before.tuning === tuning && before.samples === samples) continue;
+      const program = compileKit(project, kit);
+      if (program) this.core.stageKit(program, whole);
+      this.staged.set(kit, { branch, tuning, samples });
+    }
+    for (const { track, score } of this.transport.sequencer.lines) {
+      for (const { override } of score.hits) if (override) this.prepare(track.number, override);
+    }
+  }
+
+  private prepare(track: number, override: VoiceOverride): void {
+    this.core.prepareStep(track, override);
+  }
+
+  /** Lets go of kits that nobody needs and that have rung out. */
+  private tidy(): void {
+    this.tidyAt = this.transport.now + this.rate;
+    const needed = this.transport.kits();
+    if (this.staged.size <= needed.length) return;
+    for (const kit of this.staged.keys()) {
+      if (needed.includes(kit) || !this.core.isKitQuiet(idToWire(kit))) continue;
+      this.core.dropKit(idToWire(kit));
+      this.staged.delete(kit);
+    }
+  }
+
+  command(number: number, command: Command): void {
+    apply(this.transport, number, command);
+    if (this.transport.moves !== this.moves) this.stageKits(false);
+    this.told = false;
+  }
+
+  // Sound
+
+  /** The next frames, any number. */
+  render(left: Float32Array, right: Float32Array, frames: number): void {
+    for (let at = 0; at < frames; ) {
+      if (this.spare === 0) this.renderBlock();
+      const start = BLOCK - this.spare;
+      const count = Math.min(this.spare, frames - at);
+      for (let n = 0; n < count; n++) {
+        left[at + n] = this.left[start + n];
+        right[at + n] = this.right[start + n];
+      }
+      at += count;
+      this.spare -= count;
+    }
+  }
+
+  private renderBlock(): void {
+    const { transport, core, left, right } = this;
+    const at = transport.now;
+    transport.advance(BLOCK);
+    core.render(left, right, BLOCK);
+    transport.metronome.render(left, right, at, BLOCK);
+    if (transport.moves !== this.moves) this.stageKits(false);
+    if (transport.now >= this.tidyAt) this.tidy();
+    this.spare = BLOCK;
+  }
+
+  // The road from and to the engine worker
+
+  /** Works while no audio runs too: a suspended stream still hears its messages. */
+  take(order: Order): void {
+    switch (order.kind) {
+      case 'stage': {
+        const project = order.change ? changed(this.transport.project, order.change) : this.transport.project;
+        if (project) this.stage(project as Project, order.gen, order.replaced, order.whole);
+        return;
+      }
+      case 'command':
+        this.command(order.number, order.command);
+        return;
+      case 'resume':
+        this.transport.resume(playheadTrail(order.frame));
+        this.stageKits(false);
+        this.told = false;
+        return;
+      case 'sound':
+        if (order.sound) this.core.sounds.put(order.hash, order.sound);
+        else this.core.sounds.drop(order.hash);
+        for (const { frame, table } of order.tables) this.core.sounds.putTable(order.hash, frame, table);
+        this.core.resolveSounds();
+        return;
+      case 'quality':
+        this.core.setQuality(order.quality);
+        return;
+      case 'meter':
+        this.arm(order.track);
+    }
+  }
+
+  private arm(track: number): void {
+    // What it has heard while nobody looked is no news.
+    if (!this.meters.has(track)) this.takePeak(track);
+    this.meters.set(track, this.transport.now + METER_SECONDS * this.rate);
+  }
+
+  private takePeak(track: number): number {
+    return track === 0 ? this.core.takePeak() : this.core.takeTrackPeak(track);
+  }
+
+  frame(): number[] {
+    return this.transport.frame();
+  }
+
+  /** What the engine worker has to hear now, or null. Ask after every order, and after every call of `render`. */
+  report(): Report | null {
+    const { transport } = this;
+    const due = transport.now >= this.reportAt && (transport.playing || this.meters.size > 0);
+    // A transport that has stopped by itself says so.
+    if (transport.playing !== this.toldPlaying) this.told = false;
+    const { placed } = transport.recorder;
+    const { midi } = transport.outlet;
+    if (this.told && !due && placed.length === 0 && midi.length === 0) return null;
+    this.told = true;
+    this.toldPlaying = transport.playing;
+    this.reportAt = transport.now + this.rate / REPORTS;
+    transport.recorder.placed = [];
+    transport.outlet.midi = [];
+    const peaks: [number, number][] = [];
+    for (const [track, until] of this.meters) {
+      peaks.push([track, this.takePeak(track)]);
+      if (transport.now > until) this.meters.delete(track);
+    }
+    return { frame: this.frame(), recorded: placed, midi, peaks };
+  }
+
+  // Renders
+
+  /** Arms the whole arrangement from its top and answers its length in frames. */
+  armSong(): number {
+    return this.arrange(this.transport.project, null);
+  }
+
+  /** Arms one pattern at its own tempo and length, or one track of it alone for that track's own beats. */
+  armPattern(pattern: PatternId, track: TrackId | null): number {
+    const { project } = this.transport;
+    const head = project?.patterns.find(({ id }) => id === pattern);
+    if (!project || !head || (track && !head.tracks[track]))
+      return this.arrange(project && { ...project, song: [] }, null);
+    const beats = track ? head.tracks[track].beats : null;
+    return this.arrange({ ...project, song: [{ id: 'row1', pattern, repeats: 1, beats, bpm: null }] }, track);
+  }
+
+  private arrange(project: Project | null, track: TrackId | null): number {
+    if (!project) return 0;
+    this.stage(project, this.transport.gen, true);
+    if (project.song.length === 0) return 0;
+    const ahead = new Transport(this.rate, SILENCE, 0);
+    ahead.stage(project, 0);
+    ahead.arm(track !== null, track);
+    this.transport.arm(track !== null, track);
+    this.stageKits(false);
+    return ahead.framesLeft();
+  }
+}
