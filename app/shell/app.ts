@@ -11,8 +11,11 @@ import type { AppGrid } from '../grid/app_grid';
 import type { AppGridGestures } from '../grid/app_grid_gestures';
 import type { AppGridMarks } from '../grid/app_grid_marks';
 import type { AppGridTracks } from '../grid/app_grid_tracks';
+import type { AppHeldTouch } from '../grid/app_held_touch';
 import type { AppKeyboard } from '../grid/app_keyboard';
+import type { AppLatches } from '../grid/app_latches';
 import type { AppMainArea } from '../grid/app_main_area';
+import type { AppNoteRoads } from '../grid/app_note_roads';
 import type { AppStepEdits } from '../grid/app_step_edits';
 import type { RibbonKeyboard } from '../grid/ribbon_keyboard';
 import type { AppAudio } from '../lifecycle/app_audio';
@@ -153,6 +156,9 @@ export interface PelmatraApp
     AppMainArea,
     AppStepEdits,
     AppKeyboard,
+    AppHeldTouch,
+    AppLatches,
+    AppNoteRoads,
     AppTransport,
     AppSidebar,
     AppVoiceForm,

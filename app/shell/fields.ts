@@ -181,6 +181,11 @@ export class GridFields {
   /** What the engine was last told; null before the first time, so that even a default is sent once. */
   _lastKbHoldPushed: boolean | null = null;
   _lastNoteVelocityPushed: number | null = null;
+  _lastAccentTapTime = 0;
+  /** Where the ribbon goes, until the store has moved. */
+  _octaveUnderWay: { readonly octave: number } | null = null;
+  /** The notice about lost fingers waits for somebody to see the page. */
+  _pendingGestureHint = false;
 }
 
 export class SidebarFields {

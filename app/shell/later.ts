@@ -73,6 +73,11 @@ export class AppLater {
   }
 
   // Modulation and the voice graph
+  _onLFOTrigger(this: PelmatraApp, padIdx: number): void {
+    const track = this._trackIdAt(padIdx);
+    if (track) this.engine.lfoTrigger(track);
+  }
+  _requestGraphNoteRender(): void {}
   _adsrShapesSync(): void {}
   _refreshEnvEditor(): void {}
   _exitEnvEdit(): void {}
