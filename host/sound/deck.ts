@@ -189,7 +189,7 @@ export class Deck {
       this.releaseSeat(seat, at, seat.track.fadeFrames);
       seat.track.cutTails();
     }
-    this.chain.cutTails();
+    this.chain.cutAll();
   }
 
   cutTails(): void {
@@ -268,18 +268,6 @@ export class Deck {
     }
     if (gone) this.seats = seats.filter(({ leaving, track }) => !leaving || track.voices.length > 0);
     this.moment(BLOCK);
-    this.chain.render(
-      dry.left,
-      dry.right,
-      reverb.left,
-      reverb.right,
-      delay.left,
-      delay.right,
-      ducks[0].left,
-      ducks[0].right,
-      outLeft,
-      outRight,
-      BLOCK,
-    );
+    this.chain.render(dry, reverb, delay, ducks[0], ducks[1], outLeft, outRight);
   }
 }

@@ -38,6 +38,8 @@ export class Compressor {
   private makeup = 1;
   private detect = 0;
   private up = 1;
+  private range = 1000;
+  private direction = -1;
   private attackTime = -1;
   private releaseTime = -1;
   private attack = 1;
@@ -79,6 +81,12 @@ export class Compressor {
     this.up = Math.max(1, ratio);
   }
 
+  /** Moves by at most `range` dB, and upwards instead of down when it boosts. */
+  setRange(range: number, boost: boolean): void {
+    this.range = range;
+    this.direction = boost ? 1 : -1;
+  }
+
   /** In place. The key's level decides; both keys may be the sound itself. */
   render(
     left: Float32Array,
@@ -88,7 +96,7 @@ export class Compressor {
     from: number,
     to: number,
   ): void {
-    const { memory, threshold, ratio, knee, detect, up, attack, release, meanShare, makeup } = this;
+    const { memory, threshold, ratio, knee, detect, up, range, direction, attack, release, meanShare, makeup } = this;
     let peak = memory[PEAK];
     let mean = memory[MEAN];
     let gainDb = memory[GAIN_DB];
@@ -116,12 +124,12 @@ export class Compressor {
       // A sine reads the same either way.
       const level = peak + detect * (Math.sqrt(2 * mean) - peak);
       const levelDb = gainToDb(Math.max(level, FLOOR));
-      let goal = -reduction(levelDb, threshold, ratio, knee);
+      let goal = direction * Math.min(range, reduction(levelDb, threshold, ratio, knee));
       if (up > 1 && levelDb < threshold && levelDb > LOWEST_UP) {
         const heard = Math.min(1, (levelDb - LOWEST_UP) / 10);
         goal += heard * Math.min(MOST_UP, (threshold - levelDb) * (1 - 1 / up));
       }
-      gainDb += (goal < gainDb ? attack : release) * (goal - gainDb);
+      gainDb += (Math.abs(goal) > Math.abs(gainDb) ? attack : release) * (goal - gainDb);
       makeupNow += makeupStep * (end - at);
       const next = dbToGain(gainDb) * makeupNow;
       const step = (next - gain) / (end - at);

@@ -25,6 +25,13 @@ export interface Effect {
   skip(frames: number): void;
 }
 
+/** What flows into a kit's chain over one block; `fed` is false while it is all silence. */
+export interface Feed {
+  readonly left: Float32Array;
+  readonly right: Float32Array;
+  readonly fed: boolean;
+}
+
 /** Quieter than this is silence. */
 export const SILENCE = 1e-5;
 /** What comes round in a loop is never louder: 12 dB above full scale. */

@@ -1,0 +1,80 @@
+/** The dynamic equaliser: a band is cut or lifted only while it is loud. */
+import { SectionChain, shapeSection, warped } from '../filters/section';
+import { Compressor } from './compressor';
+import { type Effect, STRETCH } from './effect';
+import { FX, type KitFxKey, twinOf } from './kit_fx';
+
+const BANDS = [1, 2, 3];
+const RATIO = 4;
+const KNEE = 6;
+
+const bandLeft = new Float32Array(STRETCH);
+const bandRight = new Float32Array(STRETCH);
+
+export class DynamicEq implements Effect {
+  private readonly filters = BANDS.map(() => new SectionChain(1));
+  private readonly compressors: readonly Compressor[];
+  private readonly times: readonly number[];
+  private readonly keys: readonly (readonly number[])[];
+  private readonly ranges = new Float64Array(BANDS.length);
+
+  constructor(
+    private readonly rate: number,
+    slot: number,
+  ) {
+    const at = (key: string) => FX[twinOf(key as KitFxKey, slot)];
+    this.times = ['dyneqAttack', 'dyneqRelease'].map(at);
+    this.keys = BANDS.map((n) => ['Freq', 'Q', 'Thresh', 'Range', 'Mode'].map((name) => at(`dyneqB${n}${name}`)));
+    this.compressors = BANDS.map(() => new Compressor(rate));
+  }
+
+  read(fx: Float64Array): void {
+    const [attack, release] = this.times;
+    for (let n = 0; n < BANDS.length; n++) {
+      const [freq, q, threshold, range, mode] = this.keys[n];
+      const damping = 1 / Math.max(0.1, fx[q]);
+      shapeSection(this.filters[n].goal, 0, warped(fx[freq], this.rate), damping, 0, damping, 0);
+      this.filters[n].retuned();
+      this.compressors[n].set(fx[threshold], RATIO, KNEE, fx[attack], fx[release], 1, 0.5);
+      this.compressors[n].setRange(fx[range], fx[mode] >= 0.5);
+      this.ranges[n] = fx[range];
+    }
+  }
+
+  tune(): void {}
+
+  render(left: Float32Array, right: Float32Array, from: number, to: number): void {
+    const frames = to - from;
+    for (let n = 0; n < BANDS.length; n++) {
+      if (this.ranges[n] === 0) continue;
+      for (let i = 0; i < frames; i++) {
+        bandLeft[i] = left[from + i];
+        bandRight[i] = right[from + i];
+      }
+      // The band is taken out of the sound and put back at its new level.
+      this.filters[n].render(bandLeft, bandRight, 0, frames);
+      for (let i = 0; i < frames; i++) {
+        left[from + i] -= bandLeft[i];
+        right[from + i] -= bandRight[i];
+      }
+      this.compressors[n].render(bandLeft, bandRight, bandLeft, bandRight, 0, frames);
+      for (let i = 0; i < frames; i++) {
+        left[from + i] += bandLeft[i];
+        right[from + i] += bandRight[i];
+      }
+    }
+  }
+
+  clear(): void {
+    for (const filter of this.filters) filter.clear();
+    for (const compressor of this.compressors) compressor.clear();
+  }
+
+  widen(): void {}
+
+  reach(): number {
+    return 0.1 * this.rate;
+  }
+
+  skip(): void {}
+}

@@ -1,0 +1,43 @@
+/** The kit's three bells. A band that neither lifts nor cuts costs nothing. */
+import { SectionChain, warped } from '../filters/section';
+import { shapeBell } from '../filters/state_variable';
+import { FX } from './kit_fx';
+
+const BANDS = [
+  [FX.eq1Freq, FX.eq1Q, FX.eq1Gain],
+  [FX.eq2Freq, FX.eq2Q, FX.eq2Gain],
+  [FX.eq3Freq, FX.eq3Q, FX.eq3Gain],
+] as const;
+
+export class Equaliser {
+  private readonly bands = [new SectionChain(1), new SectionChain(1), new SectionChain(1)];
+  private readonly sounding = new Uint8Array(BANDS.length);
+
+  constructor(private readonly rate: number) {}
+
+  set(fx: Float64Array): void {
+    for (let n = 0; n < BANDS.length; n++) {
+      const [freq, q, gain] = BANDS[n];
+      const band = this.bands[n];
+      if (fx[gain] === 0 && this.sounding[n] === 0) continue;
+      shapeBell(band.goal, 0, warped(fx[freq], this.rate), Math.max(0.1, fx[q]), fx[gain]);
+      band.retuned();
+      // A band that has come back to 0 dB plays on for one block, to glide there.
+      this.sounding[n] = fx[gain] === 0 ? 2 : 1;
+    }
+  }
+
+  render(left: Float32Array, right: Float32Array, from: number, to: number): void {
+    for (let n = 0; n < BANDS.length; n++) {
+      if (this.sounding[n] === 0) continue;
+      this.bands[n].render(left, right, from, to);
+      if (this.sounding[n] !== 2) continue;
+      this.sounding[n] = 0;
+      this.bands[n].clear();
+    }
+  }
+
+  clear(): void {
+    for (const band of this.bands) band.clear();
+  }
+}

@@ -1,0 +1,107 @@
+/** The multiband compressor: three bands, each pressed down from above and lifted from below, then put back together. */
+import { SECTION, SectionChain, shapeSection, warped } from '../filters/section';
+import { Compressor } from './compressor';
+import { type Effect, STRETCH } from './effect';
+import { FX, type KitFxKey, twinOf } from './kit_fx';
+
+const FLAT = Math.SQRT2;
+const BANDS = [1, 2, 3];
+const KNEE = 6;
+
+const lowLeft = new Float32Array(STRETCH);
+const lowRight = new Float32Array(STRETCH);
+const highLeft = new Float32Array(STRETCH);
+const highRight = new Float32Array(STRETCH);
+
+function lowPass(chain: SectionChain, g: number): void {
+  for (let n = 0; n < 2; n++) shapeSection(chain.goal, n * SECTION, g, FLAT, 0, 0, 1);
+  chain.retuned();
+}
+function highPass(chain: SectionChain, g: number): void {
+  for (let n = 0; n < 2; n++) shapeSection(chain.goal, n * SECTION, g, FLAT, 1, -FLAT, -1);
+  chain.retuned();
+}
+
+export class Multiband implements Effect {
+  private readonly lows = new SectionChain(2);
+  private readonly rest = new SectionChain(2);
+  private readonly mids = new SectionChain(2);
+  private readonly highs = new SectionChain(2);
+  /** The lows are turned as the upper crossover turns the others, or the sum would have a hole. */
+  private readonly align = new SectionChain(1);
+  private readonly compressors: readonly Compressor[];
+  private readonly keys: {
+    readonly common: readonly number[];
+    readonly bands: readonly (readonly number[])[];
+  };
+
+  constructor(
+    private readonly rate: number,
+    slot: number,
+  ) {
+    const at = (key: string) => FX[twinOf(key as KitFxKey, slot)];
+    this.keys = {
+      common: ['mbXlo', 'mbXhi', 'mbAttack', 'mbRelease'].map(at),
+      bands: BANDS.map((n) => ['Thresh', 'Ratio', 'Up', 'Makeup'].map((name) => at(`mbB${n}${name}`))),
+    };
+    this.compressors = BANDS.map(() => new Compressor(rate));
+  }
+
+  read(fx: Float64Array): void {
+    const [xlo, xhi, attack, release] = this.keys.common;
+    const low = Math.max(20, fx[xlo]);
+    const high = Math.max(low * 1.2, fx[xhi]);
+    const g = warped(low, this.rate);
+    const h = warped(high, this.rate);
+    lowPass(this.lows, g);
+    highPass(this.rest, g);
+    lowPass(this.mids, h);
+    highPass(this.highs, h);
+    shapeSection(this.align.goal, 0, h, FLAT, 1, -2 * FLAT, 0);
+    this.align.retuned();
+    for (let n = 0; n < BANDS.length; n++) {
+      const [threshold, ratio, up, makeup] = this.keys.bands[n];
+      this.compressors[n].set(fx[threshold], fx[ratio], KNEE, fx[attack], fx[release], fx[makeup], 0.5);
+      this.compressors[n].setUpward(fx[up]);
+    }
+  }
+
+  tune(): void {}
+
+  render(left: Float32Array, right: Float32Array, from: number, to: number): void {
+    const frames = to - from;
+    for (let i = 0; i < frames; i++) {
+      lowLeft[i] = left[from + i];
+      lowRight[i] = right[from + i];
+    }
+    this.lows.render(lowLeft, lowRight, 0, frames);
+    this.align.render(lowLeft, lowRight, 0, frames);
+    this.rest.render(left, right, from, to);
+    for (let i = 0; i < frames; i++) {
+      highLeft[i] = left[from + i];
+      highRight[i] = right[from + i];
+    }
+    this.mids.render(left, right, from, to);
+    this.highs.render(highLeft, highRight, 0, frames);
+    this.compressors[0].render(lowLeft, lowRight, lowLeft, lowRight, 0, frames);
+    this.compressors[1].render(left, right, left, right, from, to);
+    this.compressors[2].render(highLeft, highRight, highLeft, highRight, 0, frames);
+    for (let i = 0; i < frames; i++) {
+      left[from + i] += lowLeft[i] + highLeft[i];
+      right[from + i] += lowRight[i] + highRight[i];
+    }
+  }
+
+  clear(): void {
+    for (const chain of [this.lows, this.rest, this.mids, this.highs, this.align]) chain.clear();
+    for (const compressor of this.compressors) compressor.clear();
+  }
+
+  widen(): void {}
+
+  reach(): number {
+    return 0.1 * this.rate;
+  }
+
+  skip(): void {}
+}
