@@ -1,6 +1,7 @@
 // Every control in every state, and the screens they make, in the real page frame without an engine. For looking at:
 // run `npx vite` and open /tools/specimen/. `#play`, `#song` and so on open a scene, the menu leads to all of them.
 
+import * as ui from '../../app/ui';
 import {
   CurveEditor,
   createEl,
@@ -233,4 +234,6 @@ textEl('button', 'app-menu-item app-menu-quit', '✕ Quit', menu);
 el('app-menu-btn').addEventListener('click', () => menu.classList.toggle('hidden'));
 
 for (const name of (location.hash.slice(1) || 'play').split('+')) scenes[name]?.();
+// For the console, and for journeys that try single controls.
+Object.assign(globalThis, { ui });
 document.body.dataset.ready = 'yes';

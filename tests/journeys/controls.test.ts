@@ -1,0 +1,263 @@
+/** The controls that every screen is made of, under fingers that cancel, cross, and lose what they hold. */
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { build } from 'vite';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import type * as Ui from '../../app/ui';
+// @ts-expect-error: what the commands begin with is plain JavaScript.
+import { serve } from '../../tools/serve.mjs';
+import { launch, SIZES } from '../app';
+import { type Fingers, touch } from '../touch';
+
+declare const ui: typeof Ui;
+/** What the controls of a test called, in order. */
+declare const calls: string[];
+
+let folder: string;
+let served: { server: { close(): void }; url: string };
+let page: Page;
+let fingers: Fingers;
+
+beforeAll(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'specimen-'));
+  const root = join(import.meta.dirname, '../..');
+  const input = [join(root, 'tools/specimen/index.html'), join(root, 'index.html')];
+  await build({
+    root,
+    configFile: false,
+    base: '/',
+    publicDir: 'assets/public',
+    logLevel: 'error',
+    worker: { format: 'es' },
+    build: { outDir: folder, emptyOutDir: true, target: 'es2023', rollupOptions: { input } },
+  });
+  served = await serve(folder, 0);
+  const context = await (await launch()).newContext({ viewport: SIZES.phone, hasTouch: true });
+  page = await context.newPage();
+  await page.goto(new URL('tools/specimen/index.html#play', served.url).href);
+  await page.waitForSelector('body[data-ready]');
+  fingers = await touch(page);
+});
+afterAll(async () => {
+  served?.server.close();
+  await rm(folder, { recursive: true, force: true });
+});
+
+beforeEach(() =>
+  page.evaluate(() => {
+    document.getElementById('bench')?.remove();
+    const style = 'position:fixed;inset:60px 0 0;z-index:60;background:#111';
+    document.getElementById('app-frame')?.append(ui.createEl('div', { id: 'bench', style }));
+    Object.assign(globalThis, { calls: [] });
+  }),
+);
+
+const heard = () => page.evaluate(() => calls.splice(0));
+
+/** A knob from 0 to 1 at 0.5 that tells of every hook. */
+const addKnob = () =>
+  page.evaluate(() => {
+    const tell = (name: string) => () => calls.push(name);
+    const bench = document.getElementById('bench') as HTMLElement;
+    new ui.Knob(bench, 'Level', 0, 1, 0.512345, (value) => calls.push(`= ${value > 0.512345 ? 'up' : 'down'}`), {
+      onGrab: tell('grab'),
+      onBeforeChange: tell('change'),
+      onRelease: tell('release'),
+    });
+  });
+const knob = () => page.locator('#bench .knob-canvas');
+
+test('a knob brackets every press once, however it ends', async () => {
+  await addKnob();
+  await fingers.drag(knob(), 0, -40, 2);
+  expect(await heard()).toEqual(['grab', 'change', '= up', '= up', 'release']);
+
+  const { x, y } = (await knob().boundingBox()) ?? { x: 0, y: 0 };
+  await fingers.down(1, x + 20, y + 20);
+  await fingers.cancel();
+  expect(await heard()).toEqual(['grab', 'release']);
+
+  // A redraw takes the knob out from under the finger.
+  await fingers.down(1, x + 20, y + 20);
+  await page.evaluate(() => document.getElementById('bench')?.replaceChildren());
+  await fingers.up(1);
+  expect(await heard()).toEqual(['grab', 'release']);
+  await addKnob();
+  await fingers.drag(knob(), 0, 40, 1);
+  expect(await heard()).toEqual(['grab', 'change', '= down', 'release']);
+});
+
+test('a typed value is one edit, and an untouched one none', async () => {
+  await addKnob();
+  const field = page.locator('#knob-value-dialog input');
+  await fingers.doubleTap(knob());
+  expect(await field.inputValue()).toBe('0.51');
+  await heard();
+  await page.tap('.knob-dialog-ok');
+  expect(await heard()).toEqual(['change', 'release']);
+
+  await page.waitForTimeout(400);
+  await fingers.doubleTap(knob());
+  await heard();
+  await field.fill('7');
+  await page.keyboard.press('Enter');
+  expect(await heard()).toEqual(['change', '= up', 'release']);
+  expect(await page.locator('#bench .knob-value').textContent()).toBe('1.00');
+});
+
+test('another value dialog cancels the learn that the first one armed', async () => {
+  await page.evaluate(() => {
+    const record = { value: 0, min: 0, max: 1, set: () => {} };
+    const ccConfig = {
+      getCtrl: () => null,
+      setCtrl: () => calls.push('stored'),
+      startLearn: () => calls.push('armed') > 0,
+      cancelLearn: () => calls.push('cancelled'),
+      learnEnabled: true,
+    };
+    ui.openValueDialog({ ...record, ccConfig });
+    Object.assign(globalThis, { another: () => ui.openValueDialog(record) });
+  });
+  await page.tap('text=Learn');
+  await page.evaluate('another()');
+  expect(await heard()).toEqual(['armed', 'cancelled']);
+  expect(await page.locator('.knob-dialog-overlay').count()).toBe(1);
+  await page.keyboard.press('Escape');
+  expect(await page.locator('.knob-dialog-overlay').count()).toBe(0);
+});
+
+test('a second finger presses buttons while the first holds, unless they are disabled', async () => {
+  await addKnob();
+  await page.evaluate(() => {
+    for (const name of ['live', 'dead']) {
+      const button = ui.textEl('button', 'sb-btn', name, document.getElementById('bench'));
+      button.disabled = name === 'dead';
+      button.addEventListener('click', () => calls.push(name));
+      ui.textEl('b', '', '!', button).addEventListener('click', () => calls.push(`in ${name}`));
+    }
+  });
+  await fingers.down(1, 200, 600);
+  await fingers.tap(page.locator('#bench >> text=live'), 2);
+  await fingers.tap(page.locator('#bench >> text=dead'), 2);
+  await fingers.tap(page.locator('#bench button:disabled b'), 2);
+  await fingers.tap(knob(), 2);
+  await fingers.up(1);
+  expect(await heard()).toEqual(['live', 'grab', 'release']);
+});
+
+test('a picker delivers to the handler of a control that was redrawn meanwhile', async () => {
+  await page.evaluate(() => {
+    const bench = document.getElementById('bench') as HTMLElement;
+    const select = ui.createSelect(
+      'sb-select',
+      [
+        [1, '<b>One</b>'],
+        [2, 'Two'],
+      ],
+      1,
+      bench,
+    );
+    ui.eventManager.on(select, 'change', () => calls.push(`picked ${select.value}`));
+  });
+  await page.tap('#bench select-button');
+  await page.evaluate(() => {
+    const bench = document.getElementById('bench') as HTMLElement;
+    ui.eventManager.clean(bench);
+    bench.replaceChildren();
+  });
+  expect(await page.locator('.sel-dialog-opt').allTextContents()).toEqual(['<b>One</b>', 'Two']);
+  await page.tap('.sel-dialog-opt:not(.selected)');
+  expect(await heard()).toEqual(['picked 2']);
+});
+
+test('only the finger that took a curve point moves it', async () => {
+  await page.evaluate(() => {
+    const bench = document.getElementById('bench') as HTMLElement;
+    bench.style.padding = '40px';
+    const box = ui.createEl('div', { style: 'height:200px' }, bench);
+    let points = [0, 0.5, 1].map((t) => ({ t, v: 0.5, b: 0 }));
+    const set = (next: typeof points) => {
+      points = next;
+      editor.redraw();
+      calls.push(next.map(({ v }) => (v > 0.55 ? 'up' : v < 0.45 ? 'down' : '-')).join(' '));
+    };
+    const editor: Ui.CurveEditor = new ui.CurveEditor(box, {
+      getPoints: () => points,
+      doubleTapMs: ui.DOUBLE_TAP_MS,
+      longPressMs: ui.LONG_PRESS_MS,
+      onDraft: set,
+      onCommit: set,
+      onRelease: () => calls.push('release'),
+    });
+  });
+  const box = await page.locator('#bench svg').boundingBox();
+  if (!box) throw new Error('no curve');
+  const at = (t: number, v: number) => [box.x + t * box.width, box.y + (1 - v) * box.height] as const;
+  await fingers.down(1, ...at(0.5, 0.5));
+  await fingers.down(2, ...at(0.25, 0.9));
+  await fingers.move(2, ...at(0.25, 0.1));
+  await fingers.up(2);
+  expect(await heard()).toEqual([]);
+  await fingers.move(1, ...at(0.5, 0.9));
+  await fingers.up(1);
+  expect(await heard()).toEqual(['- up -', 'release']);
+});
+
+test('a list is reordered by a long press on a grip, and scrolls at its edge', async () => {
+  await page.evaluate(() => {
+    const list = ui.createEl('div', { style: 'height:300px;overflow-y:auto' }, document.getElementById('bench'));
+    for (let i = 0; i < 20; i++) {
+      const row = ui.createEl('div', { class: 'manage-row' }, list);
+      ui.textEl('span', 'manage-handle', '≡', row);
+      ui.textEl('span', 'manage-label', String(i), row);
+    }
+    ui.attachListReorder(
+      list,
+      '.manage-row',
+      (from, to) => calls.push(`${from} to ${to}`),
+      (i) => calls.push(`tap ${i}`),
+      '.manage-row',
+    );
+  });
+  const grip = (i: number) => page.locator('#bench .manage-handle').nth(i);
+  await fingers.tap(grip(1));
+  await page.tap('#bench .manage-label >> nth=2');
+  const row = (await page.locator('#bench .manage-row').first().boundingBox())?.height ?? 0;
+  await fingers.longPress(grip(3), 0, -2.2 * row);
+  expect(await heard()).toEqual(['tap 1', 'tap 2', '3 to 1']);
+
+  const { x, y } = (await grip(0).boundingBox()) ?? { x: 0, y: 0 };
+  await fingers.down(1, x + 10, y + 10);
+  await page.waitForTimeout(480);
+  await fingers.move(1, x + 10, y + 298, 6);
+  await page.waitForTimeout(500);
+  await fingers.up(1);
+  const [moved] = await heard();
+  expect(Number(moved.split(' to ')[1])).toBeGreaterThan(8);
+});
+
+test('a slider brought back to where it began still ends its edit', async () => {
+  await page.evaluate(() => {
+    new ui.RangeInput(document.getElementById('bench'), 'Swing', {
+      min: 0,
+      max: 100,
+      value: 50,
+      onBeforeChange: () => calls.push('change'),
+      onChange: () => calls.push('value'),
+      onRelease: () => calls.push('release'),
+    });
+  });
+  const box = await page.locator('#bench input').boundingBox();
+  if (!box) throw new Error('no slider');
+  const y = box.y + box.height / 2;
+  await page.mouse.move(box.x + box.width / 2, y);
+  await page.mouse.down();
+  await page.mouse.move(box.x + box.width * 0.7, y);
+  await page.mouse.move(box.x + box.width / 2, y);
+  await page.mouse.up();
+  const told = await heard();
+  expect(told.filter((name) => name !== 'value')).toEqual(['change', 'release']);
+  expect(await page.locator('#bench .sb-range-value').textContent()).toBe('50');
+});
