@@ -30,6 +30,7 @@ export class SoundCore {
   /** Frames of the last block that nobody has asked for yet. */
   private spare = 0;
   private blockFrame = 0;
+  private bypass = false;
 
   constructor(
     readonly rate: number,
@@ -53,8 +54,13 @@ export class SoundCore {
   /** Puts a kit on a deck, or its edited version in place of the one there. `whole` ends the previews on it. */
   stageKit(program: KitProgram, whole = false): void {
     const deck = this.deckOf(program.kit);
-    if (deck) deck.adopt(program, whole);
-    else this.decks.push(new Deck(program, this.stage, this.blockFrame, this.seed));
+    if (deck) {
+      deck.adopt(program, whole);
+      return;
+    }
+    const added = new Deck(program, this.stage, this.blockFrame, this.seed);
+    added.setBypass(this.bypass);
+    this.decks.push(added);
   }
 
   dropKit(kit: number): void {
@@ -64,6 +70,17 @@ export class SoundCore {
   /** Whether a kit still sounds; one that is gone does not. */
   isKitQuiet(kit: number): boolean {
     return this.deckOf(kit)?.idle ?? true;
+  }
+
+  /** Leaves every kit's master chain out; sends and output gains stay. */
+  setBypass(on: boolean): void {
+    this.bypass = on;
+    for (const deck of this.decks) deck.setBypass(on);
+  }
+
+  /** Frames by which a kit comes late: its limiter's lookahead. */
+  latencyOf(kit: number): number {
+    return this.deckOf(kit)?.latency ?? 0;
   }
 
   /** To be called after sounds were put into `sounds` or dropped from it. */

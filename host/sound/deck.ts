@@ -8,7 +8,7 @@ import { KitChain } from './effects/kit_chain';
 import { FX } from './effects/kit_fx';
 import type { PatternLanes } from './events';
 import type { Pulse } from './modulation/modulators';
-import { fxPlaceOfId, type KitProgram, type TrackProgram } from './program';
+import { fittedFx, fxPlaceOfId, type KitProgram, type TrackProgram } from './program';
 import { SLOT } from './slots';
 import { Bus } from './strip';
 import { type Stage, Track } from './track';
@@ -199,7 +199,7 @@ export class Deck {
   setFx(id: number, value: number): void {
     const place = fxPlaceOfId(id);
     if (place < 0 || !Number.isFinite(value)) return;
-    this.fx[place] = value;
+    this.fx[place] = fittedFx(place, value);
     this.chain.set(this.fx);
     this.routeDucks();
   }
@@ -240,6 +240,16 @@ export class Deck {
   reseed(seed: number): void {
     this.pulse.seed = seed;
     for (const { track } of this.seats) track.ordinal = 0;
+  }
+
+  /** Leaves the master chain out: its equaliser, inserts, width and limiter. */
+  setBypass(on: boolean): void {
+    this.chain.bypass = on;
+  }
+
+  /** Frames by which the kit comes late. */
+  get latency(): number {
+    return this.chain.latency();
   }
 
   get idle(): boolean {

@@ -337,6 +337,12 @@ export function fxPlaceOfId(id: number): number {
   return fxPlaces.get(id) ?? -1;
 }
 
+/** A value from outside as the kit's effects can play it: a whole number of the list for a choice. */
+export function fittedFx(place: number, value: number): number {
+  const choices = ownValue(ENUM_PARAM_TABLES, KIT_FX_KEYS[place]) as Readonly<Record<string, number>> | undefined;
+  return choices ? Math.floor(held(value, 0, Math.max(...Object.values(choices))) + 0.5) : value;
+}
+
 /** Null for a kit that the project does not have. */
 export function compileKit(project: Project, kit: KitId): KitProgram | null {
   const branch = ownValue(project.kits, kit);

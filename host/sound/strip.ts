@@ -14,6 +14,15 @@ export class Bus {
   /** Whether anything has come in since the last `empty`. */
   fed = false;
 
+  add(left: Float32Array, right: Float32Array, from: number, to: number): void {
+    const { left: ownLeft, right: ownRight } = this;
+    for (let n = from; n < to; n++) {
+      ownLeft[n] += left[n];
+      ownRight[n] += right[n];
+    }
+    this.fed = true;
+  }
+
   empty(): void {
     if (!this.fed) return;
     this.left.fill(0);
@@ -34,7 +43,7 @@ export class Strip {
   lastRight = new Float32Array(BLOCK);
   /** Largest sample since the meter was read. */
   peak = 0;
-  /** A sum that is no number: the unit has to be emptied. */
+  /** Set when its sum was no number: the track has to be emptied. */
   broken = false;
 
   private readonly padFx: PadFx;
@@ -144,7 +153,6 @@ export class Strip {
     const stepRight = (goalRight - this.levelRight) * over;
     let { levelLeft, levelRight, peak } = this;
     let sum = 0;
-    const { left: outLeft, right: outRight } = dry;
     for (let n = from; n < to; n++) {
       levelLeft += stepLeft;
       levelRight += stepRight;
@@ -152,16 +160,20 @@ export class Strip {
       const r = right[n] * levelRight;
       left[n] = l;
       right[n] = r;
-      outLeft[n] += l;
-      outRight[n] += r;
       const loud = Math.max(Math.abs(l), Math.abs(r));
       sum += loud;
       if (loud > peak) peak = loud;
     }
-    dry.fed = true;
-    if (sum !== 0) this.silent = false;
-    if (!(sum < 1e9)) this.broken = true;
-    this.peak = peak;
+    if (!(sum < 1e9)) {
+      // One fault here would mute the whole kit for good.
+      this.broken = true;
+      left.fill(0, from, to);
+      right.fill(0, from, to);
+    } else if (sum !== 0) {
+      this.silent = false;
+      this.peak = peak;
+      dry.add(left, right, from, to);
+    }
     this.levelLeft = goalLeft;
     this.levelRight = goalRight;
     if (goalReverb > 0 || this.reverb > 0) this.send(reverbBus, this.reverb, goalReverb, from, to);
