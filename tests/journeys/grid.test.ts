@@ -1,0 +1,281 @@
+/** Steps under the fingers: made, widened, moved, pulled, copied, cleared, and all of it taken back. */
+import type { Page } from 'playwright-core';
+import { describe, expect, test } from 'vitest';
+import type { PelmatraApp } from '../../app/shell/app';
+import { type OpenOptions, openApp } from '../app';
+import { touch } from '../touch';
+
+declare const app: PelmatraApp;
+
+type Entry = readonly [head: number, span: number];
+
+/** The app with two empty tracks in front, `length` steps long, and entries on the first. */
+async function openGrid(size: OpenOptions['size'], length: number, ...entries: Entry[]) {
+  const { page, errors } = await openApp({ size });
+  await page.waitForSelector('#steps-area:not(.steps-area-pending) .seq-add-row');
+  await page.evaluate(
+    async ([steps, made]) => {
+      const send = (edit: object) => new Promise((done) => app.engine.applyEdit(JSON.stringify(edit), done));
+      const slot = app._viewPattern;
+      while (app._trackCount > 0) {
+        await send({ op: 'removeTrack', pad: app._trackIdAt(0) });
+        await app._refreshed();
+      }
+      for (const name of ['One', 'Two']) {
+        const kitId = app._curKitId();
+        await send({ op: 'addTrack', kitId, name, voiceType: 'poly', kind: 'voice', defaultNote: 'c4' });
+      }
+      await app._refreshed();
+      for (const place of [0, 1]) await send({ op: 'setTrackSteps', slot, pad: app._trackIdAt(place), steps });
+      for (const [step, span] of made) {
+        await send({ op: 'createStep', slot, pad: app._trackIdAt(0), step, span, velocity: 0.8 });
+      }
+      await app._refreshed();
+    },
+    [length, entries] as const,
+  );
+  await drawn(page);
+
+  const fingers = await touch(page);
+  /** The middle of a column on screen, counted from 0; it may lie outside the row. */
+  const at = (column: number, pad = 0) =>
+    page.evaluate(
+      ([place, track]) => {
+        const { left, top, width, height } = app._stepRowWrap(track)!.getBoundingClientRect();
+        const along = (place + 0.5) / app._pageSize;
+        return app._trackerLayout
+          ? { x: left + width / 2, y: top + height * along }
+          : { x: left + width * along, y: top + height / 2 };
+      },
+      [column, pad] as const,
+    );
+  const press = async (column: number, pad = 0, finger = 1) => {
+    const { x, y } = await at(column, pad);
+    await fingers.down(finger, x, y);
+  };
+  const slide = async (column: number, pad = 0, finger = 1) => {
+    const { x, y } = await at(column, pad);
+    await fingers.move(finger, x, y, 8);
+  };
+  return {
+    page,
+    errors,
+    fingers,
+    press,
+    slide,
+    async tap(column: number, pad = 0) {
+      await press(column, pad);
+      await fingers.up(1);
+      await drawn(page);
+    },
+    async drag(from: number, to: number, pad = 0) {
+      await press(from, pad);
+      await slide(to, pad);
+      await fingers.up(1);
+      await drawn(page);
+    },
+    async hold(column: number, pad = 0) {
+      await press(column, pad);
+      await page.waitForTimeout(480);
+      await fingers.up(1);
+      await drawn(page);
+    },
+    /** The entries of a track as the store has them. */
+    entries: (pad = 0) =>
+      page.evaluate((track) => {
+        const { pattern } = app._curSlot.tracks[track];
+        return pattern.steps.flatMap(({ active, span }, head): Entry[] => (active ? [[head, span]] : []));
+      }, pad),
+    selected: () => page.evaluate(() => [app.selectedPad, app.selectedStep]),
+    /** Steps whose cells wear a class, by track. */
+    marked: (name: string) =>
+      page.$$eval(`.seq-step.${name}`, (cells) =>
+        cells.map((cell) => (cell as HTMLElement).dataset).map(({ pad, step }) => `${pad}:${step}`),
+      ),
+  };
+}
+
+/** After the store's answer to all that was sent has been painted. */
+const drawn = (page: Page) =>
+  page.evaluate(async () => {
+    const frame = () => new Promise(requestAnimationFrame);
+    await frame();
+    await app._refreshed();
+    await frame();
+    await app._refreshed();
+    await frame();
+  });
+
+describe.each(['phone', 'landscape'] as const)('at the size of a %s', (size) => {
+  test('a finger makes, widens, moves, pulls and clears entries, and undo takes each back', async () => {
+    const { page, errors, fingers, press, tap, drag, entries, selected, marked } = await openGrid(size, 16);
+
+    await press(2);
+    expect(await marked('active')).toEqual(['0:2']);
+    await fingers.up(1);
+    expect(await marked('selected')).toEqual(['0:2']);
+    await drawn(page);
+    expect(await entries()).toEqual([[2, 1]]);
+
+    const steps: Entry[][] = [await entries()];
+    const then = async (expected: Entry[]) => {
+      expect(await entries()).toEqual(expected);
+      steps.push(expected);
+    };
+    await drag(6, 9);
+    await then([
+      [2, 1],
+      [6, 4],
+    ]);
+    await drag(7, 9);
+    await then([
+      [2, 1],
+      [8, 4],
+    ]);
+    expect([await selected(), await marked('selected')]).toEqual([[0, 8], ['0:8']]);
+    await drag(11, 13);
+    await then([
+      [2, 1],
+      [8, 6],
+    ]);
+    await drag(8, 0);
+    await then([
+      [2, 1],
+      [3, 11],
+    ]);
+    await tap(2);
+    await tap(2);
+    await then([[3, 11]]);
+    expect(await selected()).toEqual([0, -1]);
+
+    for (const before of [...steps.reverse().slice(1), []]) {
+      await page.evaluate(() => app._undo());
+      await drawn(page);
+      expect(await entries()).toEqual(before);
+    }
+    expect(errors).toEqual([]);
+  });
+
+  test('held past the edge of its row, a drag turns the page', async () => {
+    const { page, fingers, press, slide, entries, marked } = await openGrid(size, 40, [3, 3], [12, 1]);
+    await press(4);
+    await slide(16);
+    await page.waitForTimeout(650);
+    await slide(5);
+    expect(await marked('seq-step-lifted')).toEqual(['0:3']);
+    await fingers.up(1);
+    await drawn(page);
+    expect(await entries()).toEqual([
+      [12, 1],
+      [20, 3],
+    ]);
+    expect(await page.textContent('.page-num')).toBe('2');
+
+    // Its end goes on to the third page, and no further: the track has 40 steps.
+    await press(6);
+    await slide(16);
+    await page.waitForTimeout(1800);
+    await slide(15);
+    await fingers.up(1);
+    await drawn(page);
+    expect(await entries()).toEqual([
+      [12, 1],
+      [20, 20],
+    ]);
+  });
+
+  test('an entry runs round the end of its track, and its head does not leave it', async () => {
+    const { drag, entries, marked, tap, selected } = await openGrid(size, 12, [4, 4]);
+    await drag(5, 12);
+    expect(await entries()).toEqual([[11, 4]]);
+    expect(await marked('seq-step-tail')).toEqual(['0:11']);
+    expect(await marked('selected')).toEqual(['0:11', '0:11']);
+    await drag(11, 9);
+    expect(await entries()).toEqual([[9, 6]]);
+    await drag(9, 15);
+    expect(await entries()).toEqual([[11, 4]]);
+    await tap(5);
+    await tap(1);
+    expect(await selected()).toEqual([0, 11]);
+  });
+
+  test('a still long press copies, and pastes where nothing is', async () => {
+    const { page, hold, tap, entries, selected, marked } = await openGrid(size, 16, [4, 3]);
+    await hold(8, 1);
+    expect(await entries(1)).toEqual([[8, 1]]);
+    await hold(4);
+    expect(await marked('seq-step-copied')).toEqual(['0:4']);
+    expect(await selected()).toEqual([1, 8]);
+    await hold(1, 1);
+    expect(await entries(1)).toEqual([
+      [1, 3],
+      [8, 1],
+    ]);
+    expect(await selected()).toEqual([1, 1]);
+    await tap(12, 1);
+    for (const left of [
+      [
+        [1, 3],
+        [8, 1],
+      ],
+      [[8, 1]],
+      [],
+    ]) {
+      await page.evaluate(() => app._undo());
+      await drawn(page);
+      expect(await entries(1)).toEqual(left);
+    }
+  });
+});
+
+test('two fingers on the grid do not mind each other, and a cancelled one leaves nothing', async () => {
+  const { page, fingers, press, slide, entries, marked } = await openGrid('landscape', 16, [4, 3]);
+  await press(5);
+  await slide(8);
+  await press(10, 1, 2);
+  await slide(12, 1, 2);
+  await fingers.up(2);
+  await drawn(page);
+  expect([await entries(0), await entries(1)]).toEqual([[[4, 3]], [[10, 3]]]);
+  expect(await marked('seq-step-lifted')).toEqual(['0:4']);
+  await slide(9);
+  await fingers.up(1);
+  await drawn(page);
+  expect(await entries()).toEqual([[8, 3]]);
+
+  await press(9);
+  await slide(2);
+  await press(14, 1, 2);
+  await fingers.cancel();
+  await drawn(page);
+  expect([await entries(0), await entries(1)]).toEqual([[[8, 3]], [[10, 3]]]);
+  expect(await marked('active')).toEqual(['0:8', '1:10']);
+});
+
+test('upright, a sideways drag from a cell scrolls the tracks and changes nothing', async () => {
+  const { page, fingers, entries } = await openGrid('phone', 16, [4, 3]);
+  await page.evaluate(async () => {
+    const kitId = app._curKitId();
+    for (let more = 0; more < 8; more++) {
+      const edit = { op: 'addTrack', kitId, name: `More ${more}`, voiceType: 'poly', kind: 'voice', defaultNote: 'c4' };
+      await new Promise((done) => app.engine.applyEdit(JSON.stringify(edit), done));
+    }
+  });
+  await drawn(page);
+  const cell = page.locator('.seq-step[data-pad="2"][data-step="6"]');
+  await fingers.drag(cell, -150, 4);
+  await expect.poll(() => page.$eval('#steps-area', (grid) => grid.scrollLeft)).toBeGreaterThan(50);
+  expect([await entries(0), await entries(2)]).toEqual([[[4, 3]], []]);
+  expect(await page.$$eval('.seq-step.active', (cells) => cells.length)).toBe(1);
+});
+
+test('a track name selects at a tap, mutes at two and solos when held', async () => {
+  const { page, fingers } = await openGrid('phone', 16, [4, 3]);
+  const name = page.locator('.seq-pad-btn[data-pad="1"]');
+  const marks = () =>
+    name.evaluate(({ classList }) => [...classList].filter((mark) => !mark.startsWith('seq-')).sort());
+  await fingers.doubleTap(name);
+  await expect.poll(marks).toEqual(['pad-muted', 'sb-target', 'selected']);
+  await fingers.longPress(name);
+  await expect.poll(marks).toEqual(['pad-muted', 'pad-soloed', 'sb-target', 'selected']);
+});
