@@ -1,0 +1,93 @@
+import { describe, expect, test } from 'vitest';
+import type { Project } from '../../vocabulary/index';
+import { Player, RENDER_QUALITY, RENDER_SEED } from './player';
+import { cells, note, project, step } from './transport/fixture';
+
+const RATE = 48000;
+
+/** Two kits, two tempi, an arpeggiator, chance, a glide and notes that ring over their ends. */
+const song = project({
+  kits: {
+    kit1: {
+      pad1: {},
+      pad2: { padType: 'poly', voiceSustain: 0.5, osc1Type: 'saw', osc1FixedPitch: false, arpEnabled: 1, arpType: 4 },
+    },
+    kit2: { pad3: { padType: 'mono', voiceSustain: 1, osc1Type: 'square', osc1FixedPitch: false, voiceRelease: 0.4 } },
+  },
+  patterns: [
+    {
+      bpm: 173,
+      tracks: {
+        pad1: { swing: 0.3, cells: cells(16, { 0: step([60]), 3: step([60], { chance: 50 }), 10: step([60]) }) },
+        pad2: { steps: 12, beats: 3, cells: cells(12, { 0: step([48, 55, 60].map((n) => note(n, { length: 7.5 }))) }) },
+      },
+    },
+    {
+      kitId: 'kit2',
+      bpm: 97,
+      tracks: { pad3: { cells: cells(16, { 0: step([40]), 2: step([43], { legato: true }), 9: step([36]) }) } },
+    },
+  ],
+  song: [{ repeats: 2 }, { pattern: 'pat2', beats: 3 }, { pattern: 'pat1', beats: 1.5, offset: 2.5 }],
+});
+
+function rendered(player: Player, frames: number, chunk: number): Float32Array {
+  const out = new Float32Array(frames * 2);
+  for (let at = 0; at < frames; at += chunk) {
+    const count = Math.min(chunk, frames - at);
+    player.render(out.subarray(at, at + count), out.subarray(frames + at, frames + at + count), count);
+  }
+  return out;
+}
+
+function render(document: Project, chunk: number): Float32Array {
+  const player = new Player(RATE, RENDER_SEED, RENDER_QUALITY);
+  player.stage(document, 1);
+  return rendered(player, player.armSong() + RATE, chunk);
+}
+
+const loudest = (samples: Float32Array) => samples.reduce((peak, x) => Math.max(peak, Math.abs(x)), 0);
+
+describe('renders', () => {
+  test('the same song in other block sizes gives equal bytes, and sound', () => {
+    const whole = render(song, 4096);
+    expect(loudest(whole)).toBeGreaterThan(0.05);
+    for (const chunk of [1, 128, 500])
+      expect(Buffer.from(render(song, chunk).buffer).equals(Buffer.from(whole.buffer))).toBe(true);
+  });
+
+  test('lengths are those of the music, to the frame', () => {
+    const player = new Player(RATE, RENDER_SEED, RENDER_QUALITY);
+    player.stage(song, 1);
+    expect(player.armSong()).toBe(Math.round(RATE * 60 * (8 / 173 + 3 / 97 + 1.5 / 173)));
+    expect(player.armPattern('pat2', null)).toBe(Math.round((RATE * 60 * 4) / 97));
+    expect(player.armPattern('pat1', 'pad2')).toBe(Math.round((RATE * 60 * 3) / 173));
+    expect(player.armPattern('pat9', null)).toBe(0);
+    expect(player.armPattern('pat1', 'pad3')).toBe(0);
+  });
+});
+
+describe('live', () => {
+  test('a suspended player answers at once, and plays from the first cell when it wakes', () => {
+    const player = new Player(RATE, 1, 2);
+    player.stage(song, 3);
+    player.command(1, ['transportPlay', 0, false]);
+    player.command(2, ['setPadParamRamp', -2, 'pad1', 30, 0.5, -1]);
+    const report = player.report();
+    expect(report?.frame.slice(-2)).toEqual([3, 2]);
+    expect(player.report()).toBeNull();
+    expect(loudest(rendered(player, 4800, 128))).toBeGreaterThan(0.05);
+    expect(player.report()?.frame.at(-10)).toBe(1);
+  });
+
+  test('Stop silences what the sequencer plays, and a second one everything', () => {
+    const player = new Player(RATE, 1, 2);
+    player.stage(song, 1);
+    player.command(1, ['transportPlay', 0, false]);
+    rendered(player, RATE, 128);
+    player.command(2, ['transportStop']);
+    player.command(3, ['transportStopToTop']);
+    rendered(player, RATE / 10, 128);
+    expect(loudest(rendered(player, RATE, 128))).toBeLessThan(1e-4);
+  });
+});
