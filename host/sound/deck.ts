@@ -64,6 +64,7 @@ export class Deck {
     const before = this.program;
     this.program = program;
     this.stage.tuning = program.tuning;
+    const relisted = this.stage.sounds.allow(program.listed);
     for (let k = 0; k < this.fx.length; k++) if (whole || program.fx[k] !== before.fx[k]) this.fx[k] = program.fx[k];
     this.chain.set(this.fx);
     const seats = program.tracks.map((track) => this.seatOf(track, whole));
@@ -77,6 +78,7 @@ export class Deck {
     this.seats = seats;
     for (const { track } of seats) track.key = this.byNumber.get(track.program.key)?.track ?? null;
     this.routeDucks();
+    if (relisted) this.resolveSounds();
   }
 
   private seatOf(program: TrackProgram, whole: boolean): Seat {

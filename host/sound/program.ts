@@ -21,6 +21,7 @@ import {
   type ParamValue,
   type Project,
   padParamValue,
+  type SoundRef,
   type TrackId,
   type VoiceOverride,
 } from '../../vocabulary/index';
@@ -83,8 +84,8 @@ export interface KitProgram {
   readonly fx: Float64Array;
   /** Concert pitch in Hz. */
   readonly tuning: number;
-  /** Hashes of the sounds that the project lists; any other is silent. */
-  readonly listed: readonly string[];
+  /** The sounds that the project lists; any other is silent. */
+  readonly listed: readonly SoundRef[];
 }
 
 /** On for `true`, a number other than 0 and a text that is not empty. */
@@ -357,7 +358,7 @@ export function compileKit(project: Project, kit: KitId): KitProgram | null {
     tracks: branch.order.map((id, place) => trackProgram(branch.pads[id], place)),
     fx,
     tuning: project.info.baseTuning,
-    listed: project.samples.map(({ hash }) => hash),
+    listed: project.samples,
   };
 }
 

@@ -3,7 +3,7 @@
  * wavetable in copies that hold fewer and fewer partials. Built once, when a sound is loaded; plain data, so that it may
  * cross from one thread to another.
  */
-import { SAMPLE_TABLE_MAX_BYTES } from '../../vocabulary/index';
+import { SAMPLE_TABLE_MAX_BYTES, type SoundRef } from '../../vocabulary/index';
 import { Fourier } from './fft';
 import { cos, exp2, sin } from './maths';
 
@@ -145,6 +145,16 @@ export function cubic(a: number, b: number, c: number, d: number, u: number): nu
 export class SoundBank {
   private readonly sounds = new Map<string, Sound>();
   private readonly tables = new Map<string, Wavetable | null>();
+  private listed: ReadonlySet<string> = new Set();
+  private list: readonly SoundRef[] = [];
+
+  /** Only what the project lists may sound. Answers whether the list is another one. */
+  allow(list: readonly SoundRef[]): boolean {
+    if (list === this.list) return false;
+    this.list = list;
+    this.listed = new Set(list.map(({ hash }) => hash));
+    return true;
+  }
 
   put(hash: string, sound: Sound): void {
     this.sounds.set(hash, sound);
@@ -156,7 +166,7 @@ export class SoundBank {
   }
 
   sound(hash: string): Sound | null {
-    return this.sounds.get(hash) ?? null;
+    return this.listed.has(hash) ? (this.sounds.get(hash) ?? null) : null;
   }
 
   /** A table built elsewhere, so that staging need not build it. */
@@ -165,6 +175,7 @@ export class SoundBank {
   }
 
   table(hash: string, frame: number): Wavetable | null {
+    if (!this.listed.has(hash)) return null;
     const key = `${hash}:${frame}`;
     const known = this.tables.get(key);
     if (known !== undefined) return known;

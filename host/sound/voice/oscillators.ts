@@ -36,9 +36,12 @@ for (const osc of [2, 3, 4] as const) {
 const acyclic = new Uint8Array(16);
 for (const type of ACYCLIC_OSC_TYPES) acyclic[OSC_TYPE_IDS[type]] = 1;
 
-/** What a picture of the oscillators listens to: each one after its level, frames `from` to `to` of the block. */
+/** What a picture of the oscillators listens to, frames `from` to `to` of the block. */
 export interface OscillatorTap {
+  /** One oscillator before its level; of stacked copies the middle one. */
   hear(osc: number, signal: Float32Array, from: number, to: number, level: number, scan: number): void;
+  /** The envelope over all of them. */
+  shape(loudness: Float32Array, from: number, to: number): void;
 }
 
 const nextSpeeds = new Float64Array(OSCILLATORS);
@@ -330,7 +333,8 @@ export class Oscillators {
     const at = k * OSC_STRIDE;
     const levelTo = values[at + OSC.Gain];
     const levelFrom = this.levels[k];
-    if (this.tap !== null) this.tap.hear(k, wave, from, to, levelTo, values[at + OSC.Scan]);
+    if (this.tap !== null && copy === this.unison.copies >> 1)
+      this.tap.hear(k, wave, from, to, levelTo, values[at + OSC.Scan]);
     if (levelFrom === 0 && levelTo === 0) return;
     const door = values[at + OSC.Send];
     const left = doorsLeft[door];

@@ -292,6 +292,7 @@ export class Voice {
     this.setEnvelope();
     this.envelope.render(loudness, from, to, this.velocity);
     if (this.fadeStep > 0) this.renderFade(from, to);
+    if (oscillators.tap !== null) oscillators.tap.shape(loudness, from, to);
     if (!flows) return;
     const left = doorsLeft[door];
     if (!stereo) {
