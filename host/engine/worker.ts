@@ -1,6 +1,16 @@
-/** The engine worker's entry. */
+/** The engine worker's entry: joins the store, the road to the audio thread and the stream, and opens the door. */
+
+import { Road } from '../sound/transport/road';
+import { Takes } from '../sound/transport/take';
+import { liveActions } from './calls/live';
+import { playActions } from './calls/play';
+import { storeActions } from './calls/store';
+import { streamActions } from './calls/stream';
 import { AUDIO_ENGINE_ANSWERS, FILE_STORE_ANSWERS } from './calls/unbuilt';
 import { type Action, type Actions, Door } from './door';
+import { LiveFile } from './live/live_file';
+import { ProjectStore } from './store/store';
+import { Stream } from './stream';
 
 /** Tables of one service, the later over the earlier. */
 function service(neutral: { readonly [action: string]: unknown }, ...built: Actions[]): ReadonlyMap<string, Action> {
@@ -11,8 +21,38 @@ function service(neutral: { readonly [action: string]: unknown }, ...built: Acti
 }
 
 const door = new Door((message) => postMessage(message));
+const store = new ProjectStore();
+const road = new Road();
+const takes = new Takes();
+const live = new LiveFile(store);
+
+function takeIn(): boolean {
+  if (!road.recorded.length) return false;
+  const { recorded } = road;
+  road.recorded = [];
+  return takes.drain(recorded, store);
+}
+
+store.takeIn = takeIn;
+store.onChange(({ gen, after, origin }) => {
+  const replaced = origin.kind === 'load';
+  // An edit moves what it names; everything else may have moved under any knob.
+  road.stage(after, gen, replaced, origin.kind !== 'edit' && origin.kind !== 'reflect' && origin.kind !== 'record');
+  door.push('setStoreChangeListener', gen);
+});
+
 door.services = {
-  AudioEnginePlugin: service(AUDIO_ENGINE_ANSWERS),
+  AudioEnginePlugin: service(
+    AUDIO_ENGINE_ANSWERS,
+    storeActions(store),
+    liveActions(live, store, road),
+    playActions(road, takeIn),
+    streamActions(new Stream(door, road)),
+  ),
   FileStorePlugin: service(FILE_STORE_ANSWERS),
 };
+door.on('start', ({ cleanEnd }: { cleanEnd: boolean }) => {
+  live.cleanEnd = cleanEnd;
+});
+door.on('hidden', () => live.pageHidden());
 addEventListener('message', (event) => door.take(event.data));

@@ -11,6 +11,8 @@ export interface StreamWish {
   readonly rate: number;
   /** The browser's id of the output, "" for the system's default. */
   readonly output: string;
+  /** The picked output is not there: the music runs on unheard. */
+  readonly silent: boolean;
 }
 
 type SinkContext = AudioContext & { setSinkId?(id: string): Promise<void> };
@@ -40,7 +42,7 @@ export class StreamPort {
       this.context = context;
       this.wanted = true;
       context.onstatechange = () => this.reportFacts();
-      void this.connect(context, wish.output);
+      void this.connect(context, wish);
       return context.sampleRate;
     },
     closeStream: () => this.close(),
@@ -55,9 +57,10 @@ export class StreamPort {
     streamFacts: () => this.facts(),
     listOutputs: () => listOutputs(),
     routeStream: (output: string) => this.context?.setSinkId?.(output),
+    muteStream: (silent: boolean) => this.mute(silent),
   };
 
-  private async connect(context: SinkContext, output: string): Promise<void> {
+  private async connect(context: SinkContext, { output, silent }: StreamWish): Promise<void> {
     // Both ends exist before the audio thread does: what is said meanwhile waits in the channel, in order.
     const channel = new MessageChannel();
     this.bridge.notice('audioThread', context.sampleRate, [channel.port1]);
@@ -68,8 +71,8 @@ export class StreamPort {
       const node = new AudioWorkletNode(context, 'pelmatra', { numberOfInputs: 0, outputChannelCount: [2] });
       node.onprocessorerror = () => this.bridge.notice('streamFault', 'The audio thread stopped.');
       node.port.postMessage(channel.port2, [channel.port2]);
-      node.connect(context.destination);
       this.node = node;
+      this.mute(silent);
       this.wake();
       this.reportFacts();
     } catch (error) {
@@ -83,6 +86,16 @@ export class StreamPort {
       // Refused outside a gesture; the next one tries again.
       context.resume().catch(() => {});
     }
+  }
+
+  /** A suspended graph would stop the clock; one that leads nowhere goes on silently. */
+  private mute(silent: boolean): void {
+    const { node, context } = this;
+    if (!node || !context) return;
+    node.disconnect();
+    if (!silent) return void node.connect(context.destination);
+    const mute = new GainNode(context, { gain: 0 });
+    node.connect(mute).connect(context.destination);
   }
 
   private close(): void {

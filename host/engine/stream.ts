@@ -1,0 +1,229 @@
+/**
+ * The sound stream: its settings, its output and its health. The page holds the audio context; what it shall be is
+ * decided here.
+ */
+import { STATS_FIELDS, type StatsFrame } from '../../vocabulary';
+import type { FromAudio, Load } from '../sound/transport/health';
+import type { Road } from '../sound/transport/road';
+import type { Door } from './door';
+import { numberOf } from './fault';
+
+interface Facts {
+  readonly state: string;
+  readonly baseLatency: number;
+  readonly outputLatency: number;
+  readonly channels: number;
+}
+
+interface Output {
+  readonly key: string;
+  readonly name: string;
+}
+
+/** Frames the browser renders at a time. */
+const BURST = 128;
+/** `none`, `lowLatency`, `powerSaving`. */
+const LATENCIES = ['balanced', 'interactive', 'playback'] as const;
+/** Three rebuilds within this many ms make a stream unstable. */
+const RESTLESS = 30_000;
+const RETRY = 500;
+/** How long a hidden page's last sounds may take to fade before the stream pauses, in ms. */
+const FADE = 400;
+
+const SILENT: Load = { percent: 0, worst: 0, breaks: 0 };
+const CLOSED: Facts = { state: 'closed', baseLatency: 0, outputLatency: 0, channels: 2 };
+
+export class Stream {
+  private mode = 1;
+  private bursts = 0;
+  private wishedRate = 0;
+  /** The picked output, "" for the system's default. */
+  private picked = '';
+  private rate = 0;
+  private outputs: readonly Output[] = [];
+  private held = false;
+  private facts = CLOSED;
+  private load = SILENT;
+  private worstEver = 0;
+  /** Breaks of the streams before this one. */
+  private earlierBreaks = 0;
+  private rebuilds: number[] = [];
+  private restarts = 0;
+  private outputLead = 0;
+  private told: readonly number[] | null = null;
+  private pausing = 0;
+
+  constructor(
+    private readonly door: Door,
+    private readonly road: Road,
+  ) {
+    door.on('audioThread', (port: MessagePort) => this.connect(port));
+    door.on('streamFacts', (facts: Facts) => this.learn(facts));
+    door.on('streamFault', () => void this.repair());
+    door.on('outputs', (outputs: readonly Output[]) => void this.outputsMoved(outputs));
+  }
+
+  configure(mode: number, sharing: number, bursts: number, rate: number): boolean {
+    this.mode = numberOf(mode, 0, 2);
+    numberOf(sharing, 0, 1);
+    this.bursts = numberOf(bursts, 0, 64);
+    this.wishedRate = numberOf(rate, 0);
+    return true;
+  }
+
+  pick(output: string): void {
+    this.picked = output;
+  }
+
+  /** Opens the stream with what is staged and answers its rate, 0 when there is none. */
+  async open(): Promise<number> {
+    const latency = this.bursts
+      ? (this.bursts * BURST) / (this.wishedRate || this.rate || 48000)
+      : LATENCIES[this.mode];
+    this.outputs = await this.door.ask<readonly Output[]>('listOutputs');
+    this.held = this.isAbsent();
+    const output = this.held ? '' : this.picked;
+    this.rate = await this.door.ask<number>('openStream', {
+      latency,
+      rate: this.wishedRate,
+      output,
+      silent: this.held,
+    });
+    if (!this.rate) this.road.close();
+    return this.rate;
+  }
+
+  async restart(): Promise<number> {
+    this.count();
+    return this.open();
+  }
+
+  close(): void {
+    this.door.tell('closeStream');
+    this.road.close();
+  }
+
+  /** Pauses once all that was said before has been applied and has faded. */
+  async pauseWhenDrained(): Promise<void> {
+    const turn = ++this.pausing;
+    const fence = this.road.send('transportFence');
+    const until = Date.now() + FADE;
+    while (Date.now() < until && turn === this.pausing) {
+      await new Promise((next) => setTimeout(next, 20));
+      const frame = this.road.frame();
+      if (frame[frame.length - 1] >= fence && this.road.takePeak(0) < 1e-4) break;
+    }
+    if (turn === this.pausing) this.door.tell('pauseStream');
+  }
+
+  setPaused(paused: boolean): void {
+    this.pausing++;
+    this.door.tell(paused ? 'pauseStream' : 'resumeStream');
+  }
+
+  outputsAnswer(): string {
+    const devices = this.outputs.map(({ key, name }, at) => ({ key, id: at + 1, type: '', name, label: null }));
+    const mine = devices.find(({ key }) => key === this.picked);
+    const selected = { key: this.picked, name: mine?.name ?? '', type: '', label: null, connected: !this.isAbsent() };
+    return JSON.stringify({ devices, selected, held: this.held });
+  }
+
+  stats(): number[] {
+    const rate = this.rate || 48000;
+    const size = Math.max(BURST, Math.round(this.facts.baseLatency * rate));
+    const now = Date.now();
+    const fields: Partial<Record<keyof StatsFrame, number>> = {
+      framesPerBurst: BURST,
+      bufferSize: size,
+      actualPerf: this.mode,
+      actualSharing: 0,
+      actualChannels: this.facts.channels,
+      xrunCount: this.earlierBreaks + this.load.breaks,
+      streamRestartCount: this.restarts,
+      cpuPct: Math.round(this.load.percent),
+      bufferCapacity: size,
+      dacLeadMs: this.outputLead,
+      streamUnstable: this.rebuilds.filter((at) => now - at < RESTLESS).length >= 3 ? 1 : 0,
+      worstBlockUs: this.load.worst * 1000,
+      worstBlockEverUs: this.worstEver * 1000,
+      outputHeld: this.held ? 1 : 0,
+    };
+    return STATS_FIELDS.map((field) => fields[field] ?? 0);
+  }
+
+  /** A new listener hears how things stand. */
+  greet(): void {
+    this.told = null;
+    this.tellStats();
+  }
+
+  private connect(port: MessagePort): void {
+    this.earlierBreaks += this.load.breaks;
+    this.load = SILENT;
+    port.onmessage = ({ data: { report, load } }: MessageEvent<FromAudio>) => {
+      if (report) this.road.hear(report);
+      if (!load) return;
+      this.load = load;
+      this.worstEver = Math.max(this.worstEver, load.worst);
+      this.tellStats();
+    };
+    this.road.open(port);
+  }
+
+  private learn(facts: Facts): void {
+    this.facts = facts;
+    const lead = Math.round((facts.baseLatency + facts.outputLatency) * 1000);
+    // Measured once, it is never unknown again.
+    if (lead) this.outputLead = lead;
+    this.road.send('setOutputLatency', Math.round((facts.baseLatency + facts.outputLatency) * this.rate));
+    this.tellStats();
+  }
+
+  private tellStats(): void {
+    const frame = this.stats();
+    const loose = new Set<keyof StatsFrame>(['cpuPct', 'dacLeadMs']);
+    const moved = frame.some((value, at) => {
+      const before = this.told?.[at] ?? Number.NaN;
+      return !(Math.abs(value - before) <= (loose.has(STATS_FIELDS[at]) ? 2 : 0));
+    });
+    if (!moved) return;
+    this.told = frame;
+    this.door.push('setStatsListener', frame);
+  }
+
+  private count(): void {
+    this.restarts++;
+    this.rebuilds = [...this.rebuilds.slice(-2), Date.now()];
+  }
+
+  /** An audio thread that broke off is rebuilt, not at once for ever. */
+  private async repair(): Promise<void> {
+    this.count();
+    await new Promise((next) => setTimeout(next, RETRY * Math.min(20, this.restarts)));
+    const rate = await this.open();
+    this.event('restart', rate);
+  }
+
+  private isAbsent(): boolean {
+    return this.picked !== '' && !this.outputs.some(({ key }) => key === this.picked);
+  }
+
+  /** A picked output that leaves means silence, never another output. */
+  private async outputsMoved(outputs: readonly Output[]): Promise<void> {
+    const before = this.outputs;
+    this.outputs = outputs;
+    for (const { key, name } of outputs) if (!before.some((old) => old.key === key)) this.event('added', 0, name);
+    for (const { key, name } of before) if (!outputs.some((now) => now.key === key)) this.event('removed', 0, name);
+    const absent = this.isAbsent();
+    if (!this.rate || absent === this.held) return;
+    this.held = absent;
+    if (!absent) await this.door.ask('routeStream', this.picked);
+    this.door.tell('muteStream', absent);
+    this.event(absent ? 'held' : 'reacquired', 0);
+    this.tellStats();
+  }
+
+  private event(type: string, sampleRate: number, name = ''): void {
+    this.door.push('setDeviceChangeListener', JSON.stringify([{ type, deviceId: 0, name, sampleRate }]));
+  }
+}
