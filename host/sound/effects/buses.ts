@@ -64,8 +64,10 @@ export class ReverbBus {
       this.reverb.skip(frames);
       return false;
     }
+    const { cutting } = this.reverb;
     this.reverb.render(left, right, 0, frames);
     this.rest.heard(fed || audible(left, right, frames), frames);
+    if (cutting && !this.reverb.cutting) this.rest.emptied();
     return true;
   }
 

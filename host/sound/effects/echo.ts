@@ -23,7 +23,7 @@ export interface EchoKnobs {
   seconds: number;
   feedback: number;
   width: number;
-  /** Corners of the low-pass and high-pass in the repeats; 0 leaves one out. */
+  /** Corners in Hz of the low-pass and high-pass in the repeats; 0 leaves one out. */
   lowpass: number;
   highpass: number;
   drive: number;
@@ -33,6 +33,7 @@ export interface EchoKnobs {
 }
 
 const FADE_SECONDS = 0.05;
+const GAP_SECONDS = 0.005;
 const SLIDE_SECONDS = 0.12;
 /** The most by which sliding tape runs too fast or too slow, and the time it takes to change its pace. */
 const SLIDE_SPEED = 0.5;
@@ -68,6 +69,9 @@ export class Echo {
   /** Where tape reads, between frames. */
   private readonly sliding = new Float64Array(2);
   private readonly speeds = new Float64Array(2);
+  /** The route it plays. It changes in a gap of a few milliseconds, which `through` opens and closes. */
+  private route: number = ROUTE.cross;
+  private through = 1;
   private phase = 0;
   /** Low-pass and high-pass of each side. */
   private readonly memory = new Float64Array(4);
@@ -110,10 +114,13 @@ export class Echo {
     goal[3] = 3 * knobs.drive;
     goal[4] = endless ? 0 : knobs.wow;
     goal[5] = knobs.lowpass > 0 ? onePole(knobs.lowpass, rate) : 1;
-    goal[6] = knobs.highpass > 0 ? onePole(knobs.highpass, rate) : 0;
+    // An offset would otherwise stay in the repeats for as long as they last.
+    goal[6] = onePole(Math.max(5, knobs.highpass), rate);
     this.wanted[0] = frames;
     this.wanted[1] = right;
     if (!this.fresh) return;
+    this.route = knobs.route;
+    this.through = 1;
     this.now.set(goal);
     this.lengths.set(this.wanted);
     this.oldLengths.set(this.wanted);
@@ -250,8 +257,7 @@ export class Echo {
   }
 
   private write(left: Float32Array, right: Float32Array, from: number, to: number, share: number): void {
-    const { now, goal, memory, size } = this;
-    const { route } = this.knobs;
+    const { now, goal, memory, size, route } = this;
     const lineLeft = this.left;
     const lineRight = this.right;
     const step = share / (to - from);
@@ -271,15 +277,19 @@ export class Echo {
     let lowLeft = memory[2];
     let lowRight = memory[3];
     let place = this.at;
+    const leaving = route !== this.knobs.route;
+    const throughStep = (leaving ? -1 : 1) / (GAP_SECONDS * this.rate);
+    let { through } = this;
     for (let i = from; i < to; i++) {
+      through = Math.min(1, Math.max(0, through + throughStep));
       feedback += feedbackStep;
       endless += endlessStep;
       width += widthStep;
       drive += driveStep;
-      const heardLeft = readLeft[i - from];
-      const heardRight = readRight[i - from];
-      const mid = 0.5 * (left[i] + right[i]);
-      const side = 0.5 * width * (left[i] - right[i]);
+      const heardLeft = through * readLeft[i - from];
+      const heardRight = through * readRight[i - from];
+      const mid = 0.5 * through * (left[i] + right[i]);
+      const side = 0.5 * through * width * (left[i] - right[i]);
       let l = mid + side;
       let r = mid - side;
       if (route === ROUTE.pingPong) {
@@ -319,6 +329,8 @@ export class Echo {
         right[i] = heardRight;
       }
     }
+    this.through = through;
+    if (leaving && through === 0) this.route = this.knobs.route;
     memory[0] = settled(darkLeft);
     memory[1] = settled(darkRight);
     memory[2] = settled(lowLeft);

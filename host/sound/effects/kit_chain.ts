@@ -88,6 +88,7 @@ export class KitChain {
     this.limited = goal[FX.limiterOn] >= 0.5 ? 1 : 0;
     gains[0] = goal[FX.masterGain];
     gains[1] = goal[FX.outputGain];
+    this.limiter.clear();
     this.fresh = false;
   }
 

@@ -137,6 +137,8 @@ export class Reverb {
   /** 1 while it sounds; a cut leads it to 0, where everything is emptied. */
   private open = 1;
   private closing = false;
+  /** What enters an emptied room fades in: the sound may be in full swing. */
+  private entry = 1;
   private fresh = true;
 
   constructor(private readonly rate: number) {
@@ -259,11 +261,15 @@ export class Reverb {
   /** Writes the early line and reads what the tank is fed with and the first echoes. */
   private feed(left: Float32Array, right: Float32Array, from: number, frames: number): void {
     const { early, earlyRight, earlyMask, at, places, oldPlaces, wanted } = this;
+    const entryStep = 1 / (CUT_SECONDS * this.rate);
+    let { entry } = this;
     for (let i = 0; i < frames; i++) {
-      early[(at + i) & earlyMask] = settled(left[from + i]);
-      earlyRight[(at + i) & earlyMask] = settled(right[from + i]);
+      if (entry < 1) entry = Math.min(1, entry + entryStep);
+      early[(at + i) & earlyMask] = settled(entry * left[from + i]);
+      earlyRight[(at + i) & earlyMask] = settled(entry * right[from + i]);
       feedLeft[i] = feedRight[i] = echoLeft[i] = echoRight[i] = 0;
     }
+    this.entry = entry;
     if (this.fade === 0) {
       for (let n = 0; n <= ECHOES; n++) {
         if (places[n] === wanted[n]) continue;
@@ -329,8 +335,14 @@ export class Reverb {
     this.closing = true;
   }
 
+  /** Whether a cut is still under way. */
+  get cutting(): boolean {
+    return this.closing;
+  }
+
   private restart(): void {
     this.clear();
+    this.entry = 0;
     this.enter();
     this.tune();
   }
@@ -350,6 +362,7 @@ export class Reverb {
     this.hold = 0;
     this.open = 1;
     this.closing = false;
+    this.entry = 1;
     this.fresh = true;
   }
 

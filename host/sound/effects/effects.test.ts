@@ -1,0 +1,254 @@
+import { expect, test } from 'vitest';
+import {
+  EFFECT_TYPE_IDS,
+  ENUM_PARAM_TABLES,
+  GLOBAL_INSERT_TYPE_IDS,
+  KIT_FX_LEGACY_DEFAULTS,
+  PAD_EFFECT_TYPES,
+  type ParamMap,
+  REVERB_TYPE_IDS,
+} from '../../../vocabulary/index';
+import { Random } from '../maths';
+import { type Feed, KIT_FX_KEYS, KitChain } from './kit_chain';
+import { PadFx } from './pad_fx';
+import { Shaper } from './shaper';
+
+const RATES = [8000, 44100, 192000];
+
+type Block = [left: Float32Array, right: Float32Array];
+type Unit = (left: Float32Array, right: Float32Array) => void;
+
+/** Feeds loud noise or a tone for a while, then silence. Answers the highest sample heard and the last ones. */
+function ordeal(rate: number, hz: number, seconds: number, tail: number, render: Unit) {
+  const random = new Random(3);
+  const [left, right]: Block = [new Float32Array(64), new Float32Array(64)];
+  let highest = 0;
+  let last = 0;
+  const fed = seconds * rate;
+  const whole = (seconds + tail) * rate;
+  for (let at = 0; at < whole; at += 64) {
+    for (let i = 0; i < 64; i++) {
+      const tone = 2 * Math.sin((2 * Math.PI * hz * (at + i)) / rate);
+      left[i] = at < fed ? (hz > 0 ? tone : 2 * random.bipolar()) : 0;
+      right[i] = at < fed ? (hz > 0 ? tone : 2 * random.bipolar()) : 0;
+    }
+    render(left, right);
+    last = 0;
+    for (let i = 0; i < 64; i++) {
+      const size = Math.max(Math.abs(left[i]), Math.abs(right[i]));
+      last = Math.max(last, Number.isNaN(size) ? 1e9 : size);
+    }
+    highest = Math.max(highest, last);
+  }
+  return { highest, last };
+}
+
+/** All knobs in the middle but one, which stands at either end; then all at one end. */
+const settings: number[][] = [
+  ...[0, 1, 2, 3, 4, 5].flatMap((n) => [0, 1].map((end) => [0, 1, 2, 3, 4, 5].map((k) => (k === n ? end : 0.5)))),
+  new Array(6).fill(0),
+  new Array(6).fill(1),
+];
+
+test.each(PAD_EFFECT_TYPES)('%s on a track stays in bounds and falls silent with every knob at either end', (name) => {
+  const faults: string[] = [];
+  for (const rate of RATES) {
+    // Slow rates are cheap: there every knob is tried and the tail waited for.
+    const slow = rate === 8000;
+    for (const knobs of slow ? settings : settings.slice(-2)) {
+      const [tone, p1, p2, p3, p4, p5] = knobs;
+      for (const hz of [0, 440]) {
+        const fx = new PadFx(rate);
+        fx.setType(EFFECT_TYPE_IDS[name]);
+        const { highest, last } = ordeal(rate, hz, 0.1, slow ? 4 : 0.3, (left, right) => {
+          fx.set(1, tone, p1, p2, p3, p4, p5, REVERB_TYPE_IDS.hall, 0, 120);
+          fx.render(left, right, 0, 64);
+        });
+        const setting = `${rate} Hz, ${hz || 'noise'}, ${knobs}`;
+        if (!(highest < 24)) faults.push(`${setting}: reaches ${highest}`);
+        // Repeats at 0.98 and a room of 10 s outlast the wait.
+        const long = (name === 'delay' && (p2 === 1 || p3 === 1)) || (name === 'reverb' && p2 === 1);
+        if (slow && !long && !(last < 0.05 * highest + 1e-9)) faults.push(`${setting}: still at ${last} of ${highest}`);
+      }
+    }
+  }
+  expect(faults).toEqual([]);
+});
+
+test('a shaped voice keeps its loudness within reason and carries no offset', () => {
+  for (const name of ['overdrive', 'distortion', 'saturation'] as const) {
+    for (const drive of [0, 0.3, 1]) {
+      for (const bias of [0, 0.5, 1]) {
+        const shaper = new Shaper(48000);
+        shaper.setType(EFFECT_TYPE_IDS[name]);
+        const io = Float32Array.from({ length: 48000 }, (_, i) => 0.5 * Math.sin((2 * Math.PI * 110 * i) / 48000));
+        for (let at = 0; at < io.length; at += 64) {
+          shaper.set(1, 0.5, drive, bias, 0.5, 0.5, 0.5);
+          shaper.render(io, null, at, at + 64);
+        }
+        let power = 0;
+        let sum = 0;
+        for (let i = 24000; i < 48000; i++) {
+          power += io[i] * io[i];
+          sum += io[i];
+        }
+        const change = 10 * Math.log10(power / 24000 / 0.125);
+        expect(Math.abs(change), `${name} ${drive} ${bias}`).toBeLessThan(5);
+        expect(Math.abs(sum / 24000)).toBeLessThan(1e-3);
+      }
+    }
+  }
+});
+
+function fxOf(stored: ParamMap): Float64Array {
+  return Float64Array.from(KIT_FX_KEYS, (key) => {
+    const value = stored[key] ?? KIT_FX_LEGACY_DEFAULTS[key];
+    const choices = (ENUM_PARAM_TABLES as Readonly<Record<string, Readonly<Record<string, number>>>>)[key];
+    return typeof value === 'string' ? (choices?.[value] ?? 0) : Number(value);
+  });
+}
+
+const silence: Feed = { left: new Float32Array(64), right: new Float32Array(64), fed: false };
+
+function kit(rate: number, stored: ParamMap, sent: 'dry' | 'reverb' | 'delay'): { chain: KitChain; render: Unit } {
+  const chain = new KitChain(rate);
+  chain.set(fxOf(stored));
+  const feed = { left: new Float32Array(64), right: new Float32Array(64), fed: true };
+  const of = (name: string) => (name === sent ? feed : silence);
+  const render: Unit = (left, right) => {
+    feed.left.set(left);
+    feed.right.set(right);
+    feed.fed = left.some((x) => x !== 0);
+    chain.render(of('dry'), of('reverb'), of('delay'), silence, silence, left, right);
+  };
+  return { chain, render };
+}
+
+const RANGES: Readonly<Record<string, readonly [number, number]>> = {
+  reverbPre: [0, 0.2],
+  reverbSize: [0.25, 2],
+  reverbDecay: [0.1, 60],
+  reverbDiffusion: [0, 1],
+  reverbDamp: [0, 1],
+  reverbMod: [0, 1],
+  reverbLowCut: [20, 1000],
+  reverbWidth: [0, 2],
+  delayTime: [0.01, 2],
+  delayFeedback: [0, 1],
+  delayWidth: [0, 1],
+  delayTone: [0, 1],
+  delayDrive: [0, 1],
+  delayWow: [0, 1],
+  eq1Freq: [20, 20000],
+  eq1Q: [0.1, 10],
+  eq1Gain: [-12, 12],
+  compRatio: [1, 20],
+  compKnee: [0, 40],
+  compAttack: [0.0001, 1],
+  compRelease: [0.01, 2],
+  compDetect: [0, 1],
+  dyneqB1Freq: [20, 20000],
+  dyneqB1Range: [0, 18],
+  dyneqB1Q: [0.1, 10],
+  mbXlo: [40, 1000],
+  mbXhi: [500, 18000],
+  mbB1Up: [1, 20],
+  mbB1Ratio: [1, 20],
+  masterWidth: [0, 2],
+  bassMono: [0, 400],
+  limiterRelease: [0.001, 0.5],
+  limiterLookahead: [0, 0.005],
+};
+
+test.each([
+  ...['room', 'chamber', 'hall', 'plate', 'spring', 'gated', 'reverse'].map((type) => ['reverb', { reverbType: type }]),
+  ...['cross', 'pingPong', 'slapBack', 'filtered', 'tape'].map((type) => ['delay', { delayType: type }]),
+  ...Object.keys(GLOBAL_INSERT_TYPE_IDS).map((type) => ['insert', { insertType: type, limiterOn: 1 }]),
+] as [string, ParamMap][])('kit: the %s %o stays below full scale and dies away', (part, type) => {
+  const faults: string[] = [];
+  const own = { reverb: /^reverb/, delay: /^delay/, insert: /^(eq|comp|dyneq|mb|master|bass|limiter)/ }[part]!;
+  const sent = part === 'insert' ? 'dry' : (part as 'reverb' | 'delay');
+  const keys = Object.keys(RANGES).filter((key) => own.test(key));
+  const allAt = (end: number) => Object.fromEntries(keys.map((key) => [key, RANGES[key][end]]));
+  const mild = { insertType: 'none', reverbDecay: 0.5, eq1Gain: 6, dyneqB1Range: 12 };
+  for (const rate of [44100, 192000]) {
+    for (const end of [0, 1]) {
+      const { highest } = ordeal(rate, 0, 0.1, 0.2, kit(rate, { ...mild, ...allAt(end), ...type }, sent).render);
+      if (!(highest <= 1)) faults.push(`${rate} Hz, all ${end}: reaches ${highest}`);
+    }
+  }
+  for (const key of keys) {
+    for (const end of [0, 1]) {
+      const { chain, render } = kit(8000, { ...mild, ...type, [key]: RANGES[key][end] }, sent);
+      const { highest } = ordeal(8000, 0, 0.1, 5, render);
+      const setting = `${key} ${RANGES[key][end]}`;
+      if (!(highest <= 1)) faults.push(`${setting}: reaches ${highest}`);
+      const endless = end === 1 && /^(reverbDecay|delayFeedback|delayTime)$/.test(key);
+      if (!endless && !chain.isIdle()) faults.push(`${setting}: never rests`);
+    }
+  }
+  expect(faults).toEqual([]);
+});
+
+test.each([
+  ['reverb', { reverbDecay: 60 }],
+  ['reverb', { reverbDecay: 60, reverbType: 'reverse' }],
+  ['delay', { delayFeedback: 1, delayType: 'tape', delayWow: 1, delayTime: 0.25 }],
+] as const)('what the %s holds for ever keeps its level until it is cut, then ends in 5 ms', (part, stored) => {
+  const rate = 8000;
+  const { chain, render } = kit(rate, { insertType: 'none', ...stored }, part);
+  const level = (seconds: number) => {
+    let power = 0;
+    ordeal(rate, 0, 0, seconds, (left, right) => {
+      render(left, right);
+      for (let i = 0; i < 64; i++) power += left[i] * left[i] + right[i] * right[i];
+    });
+    return 10 * Math.log10(power / seconds);
+  };
+  ordeal(rate, 0, 0.05, 6, render);
+  const early = level(8);
+  level(100);
+  expect(Math.abs(level(8) - early)).toBeLessThan(0.5);
+  chain.cutTails();
+  level(64 / rate);
+  expect(level(1)).toBeLessThan(-100);
+  expect(chain.isIdle()).toBe(true);
+});
+
+test('nothing passes the ceiling of the limiter, and what stays below is only late', () => {
+  const { chain, render } = kit(
+    48000,
+    { insertType: 'none', limiterOn: 1, limiterCeiling: -2, limiterInGain: 4 },
+    'dry',
+  );
+  expect(ordeal(48000, 0, 1, 0, render).highest).toBeLessThanOrEqual(10 ** (-2 / 20) + 1e-6);
+  const quiet = kit(48000, { insertType: 'none', limiterOn: 1 }, 'dry');
+  const left = Float32Array.from({ length: 64 }, (_, i) => Math.sin(i) / 2);
+  const before = left.slice();
+  const heard: number[] = [];
+  for (let n = 0; n < 4; n++) {
+    const block = n === 0 ? left : new Float32Array(64);
+    quiet.render(block, block.slice());
+    heard.push(...block);
+  }
+  expect(chain.latency()).toBe(96);
+  for (let i = 0; i < 64; i++) expect(heard[96 + i]).toBeCloseTo(before[i], 6);
+});
+
+test('a track that ducks the others is not pressed itself', () => {
+  const chain = new KitChain(48000);
+  chain.set(fxOf({ compThreshold: -40, compRatio: 20, compKnee: 0 }));
+  const fx = fxOf({ compThreshold: -40, compRatio: 20, compKnee: 0 });
+  fx[KIT_FX_KEYS.indexOf('compSidechainPad')] = 7;
+  chain.set(fx);
+  const rest = { left: new Float32Array(64).fill(0.01), right: new Float32Array(64).fill(0.01), fed: true };
+  const kick = { left: new Float32Array(64), right: new Float32Array(64), fed: true };
+  const [left, right]: Block = [new Float32Array(64), new Float32Array(64)];
+  for (let n = 0; n < 400; n++) {
+    for (let i = 0; i < 64; i++) kick.left[i] = kick.right[i] = i % 2 === 0 ? 0.5 : -0.5;
+    chain.render(rest, silence, silence, kick, silence, left, right);
+  }
+  const others = (left[10] + left[11]) / 2;
+  expect((left[10] - left[11]) / 2).toBeCloseTo(0.5, 2);
+  expect(others).toBeLessThan(0.001);
+});
