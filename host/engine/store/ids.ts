@@ -2,7 +2,7 @@
  * The numbers from which items get their ids. They live beside the tree and only rise, so that an id is never given
  * twice: not after a delete, an undo or a new project.
  */
-import { ID_KINDS, ID_NUMBER_MAX, type IdKind, type IdOf, type ItemId, idToWire } from '../../../vocabulary';
+import { ID_KINDS, ID_NUMBER_MAX, type IdKind, type IdOf } from '../../../vocabulary';
 import { refuse } from './tree';
 
 /** The next number of each kind; `mod` numbers modulators, whose ids are bare numbers. */
@@ -26,10 +26,6 @@ export class Ids {
   /** Never mint this number or one below it again. */
   used(kind: keyof Counters, number: number): void {
     if (number >= this.next[kind]) this.next[kind] = number + 1;
-  }
-
-  usedId(kind: IdKind, id: ItemId): void {
-    this.used(kind, idToWire(id));
   }
 
   get counters(): Counters {

@@ -1,5 +1,5 @@
 /** What goes along while a document is read: the ids it may keep, and a readable list of what could not be kept. */
-import { type IdKind, type IdOf, type ItemId, idKindOf, idToWire, isId } from '../../../vocabulary';
+import { ID_KINDS, type IdKind, type IdOf, type ItemId, idKindOf, idToWire, isId } from '../../../vocabulary';
 import { ID_NUMBER_CEILING, type Ids } from './ids';
 import type { Judge } from './reader';
 
@@ -33,7 +33,7 @@ export class Repairs implements Judge {
 
 /** Hands out a document's own ids, each once. What has none, or one that is taken, gets a new one. */
 export class Claims {
-  private readonly taken = new Set<string>();
+  private readonly taken = Object.fromEntries(ID_KINDS.map((kind) => [kind, new Set()])) as Record<IdKind, Set<number>>;
   private scanned = false;
 
   constructor(
@@ -42,14 +42,18 @@ export class Claims {
   ) {}
 
   claim<K extends IdKind>(kind: K, given: unknown): IdOf<K> {
-    if (isId(kind, given) && idToWire(given) < ID_NUMBER_CEILING && !this.taken.has(given)) {
-      this.taken.add(given);
-      this.ids.usedId(kind, given);
-      return given;
+    const taken = this.taken[kind];
+    if (isId(kind, given)) {
+      const number = Number(given.slice(kind.length));
+      if (number < ID_NUMBER_CEILING && !taken.has(number)) {
+        taken.add(number);
+        this.ids.used(kind, number);
+        return given;
+      }
     }
     this.scan();
     const id = this.ids.mint(kind);
-    this.taken.add(id);
+    taken.add(idToWire(id));
     return id;
   }
 
@@ -64,7 +68,7 @@ export class Claims {
         for (const part of Object.values(value)) open.push(part);
       } else {
         const kind = idKindOf(value);
-        if (kind && idToWire(value as ItemId) < ID_NUMBER_CEILING) this.ids.usedId(kind, value as ItemId);
+        if (kind && idToWire(value as ItemId) < ID_NUMBER_CEILING) this.ids.used(kind, idToWire(value as ItemId));
       }
     }
   }

@@ -40,6 +40,11 @@ export function withoutUnplayedSounds(project: Project): Project {
   return samples.length < project.samples.length ? { ...project, samples } : project;
 }
 
+/** All that a part of another project lists or plays. */
+export function withSoundsOf(project: Project, part: Project): Project {
+  return withSounds(project, [...part.samples, ...soundsPlayed(part)]);
+}
+
 /** Without the sounds that came after `listed` and that nothing plays. */
 export function withoutNewUnplayed(project: Project, listed: readonly SoundRef[]): Project {
   if (project.samples === listed) return project;

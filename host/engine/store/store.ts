@@ -15,7 +15,7 @@ import { content, transposeRange } from './questions';
 import { Edit, isRecord, type Raw } from './reader';
 import { type PlayedNote, withPlayedLength, withPlayedNote, withStroke } from './recorded';
 import { SavedMark } from './saved_mark';
-import { documentText } from './texts';
+import { documentText, listed } from './texts';
 import { homeOf, NO_PROJECT, Refusal } from './tree';
 import { RIG_DEFAULTS, type Rig, Views } from './views';
 
@@ -83,6 +83,11 @@ export class ProjectStore {
     return this.change(next, own, origin);
   }
 
+  /** What comes out of a file lands as one entry. */
+  land(change: (project: Project, desk: Desk) => Project): number {
+    return this.attempt(() => this.enter(change(this.project, this.desk), [], { kind: 'import' }));
+  }
+
   /** Answers the new generation, or 0 when the edit was refused and nothing has changed. */
   applyEdit(text: string): number {
     const fields = parsed(text);
@@ -122,7 +127,7 @@ export class ProjectStore {
       if (!read || (from >= 0 && read.gen <= from)) return [];
       return [`${JSON.stringify(name)}:{"gen":${read.gen},"data":${read.text()}}`];
     });
-    return `{"gen":${this.generation},"views":{${moved.join(',')}}}`;
+    return `{"gen":${this.generation},"views":{${listed(moved)}}}`;
   }
 
   /** New, the first start and the factory reset: what is installed counts as saved. */

@@ -31,12 +31,19 @@ const textOf = (record: object) => kept(record, () => JSON.stringify(record));
 
 type Entry = readonly [name: string, text: string];
 
+/** Sums of texts share their parts until somebody reads them, where `join` would copy a whole kit at each level. */
+export function listed(texts: Iterable<string>): string {
+  let all = '';
+  for (const text of texts) all += all ? `,${text}` : text;
+  return all;
+}
+
 function objectText(entries: readonly Entry[]): string {
-  return `{${entries.map(([name, text]) => `${JSON.stringify(name)}:${text}`).join(',')}}`;
+  return `{${listed(entries.map(([name, text]) => `${JSON.stringify(name)}:${text}`))}}`;
 }
 
 export function listText(texts: readonly string[]): string {
-  return `[${texts.join(',')}]`;
+  return `[${listed(texts)}]`;
 }
 
 function fields(record: object): Entry[] {

@@ -2,11 +2,11 @@
  * The views the page reads. Each is composed from its branches of the tree when it is asked for, and has moved exactly
  * when one of them is another object.
  */
-import type { KitId, Project } from '../../../vocabulary';
+import type { Project } from '../../../vocabulary';
 import { kitText, lanesViewText, metaText, stepsViewText } from './texts';
 import { kitRecord, NO_PROJECT } from './tree';
 
-/** The parts that a view is made of, and its text; null for a view that does not exist. */
+/** The parts that a view is made of, and its text. */
 interface Composition {
   readonly parts: readonly unknown[];
   text(): string;
@@ -22,54 +22,70 @@ const SINGLE: { readonly [view: string]: (project: Project) => Composition } = {
   samples: ({ samples }) => ({ parts: [samples], text: () => JSON.stringify(samples) }),
 };
 
-const ofPattern = (compose: (project: Project, at: number) => Composition) => (project: Project, id: string) => {
-  const at = project.patterns.findIndex((head) => head.id === id);
-  return at < 0 ? null : compose(project, at);
-};
+/** One view for each item of a list, named by its id. */
+interface Family {
+  /** Where nothing of these has moved, none of the views has. */
+  readonly branches: readonly (keyof Project)[];
+  readonly items: (project: Project) => readonly { readonly id: string }[];
+  readonly compose: (project: Project, at: number) => Composition;
+}
 
-const KEYED: { readonly [kind: string]: (project: Project, id: string) => Composition | null } = {
-  kits(project, id) {
-    const entry = project.kitIndex.find((kit) => kit.id === id);
-    if (!entry) return null;
-    const kit = project.kits[id as KitId];
-    return { parts: [entry, kit], text: () => kitText(kitRecord(entry.id, entry.name, kit)) };
+const FAMILIES: { readonly [kind: string]: Family } = {
+  kits: {
+    branches: ['kitIndex', 'kits'],
+    items: ({ kitIndex }) => kitIndex,
+    compose({ kitIndex, kits }, at) {
+      const { id, name } = kitIndex[at];
+      return { parts: [kitIndex[at], kits[id]], text: () => kitText(kitRecord(id, name, kits[id])) };
+    },
   },
-  steps: ofPattern((project, at) => {
-    const head = project.patterns[at];
-    return {
-      parts: [project.cells[head.id], head.tracks, head.patternBeats, project.kits[head.kitId].order],
-      text: () => stepsViewText(project, head),
-    };
-  }),
-  automation: ofPattern((project, at) => {
-    const lanes = project.lanes[project.patterns[at].id];
-    return { parts: [lanes], text: () => lanesViewText(lanes) };
-  }),
+  steps: {
+    branches: ['patterns', 'cells', 'kits'],
+    items: ({ patterns }) => patterns,
+    compose(project, at) {
+      const head = project.patterns[at];
+      return {
+        parts: [project.cells[head.id], head.tracks, head.patternBeats, project.kits[head.kitId].order],
+        text: () => stepsViewText(project, head),
+      };
+    },
+  },
+  automation: {
+    branches: ['patterns', 'lanes'],
+    items: ({ patterns }) => patterns,
+    compose({ patterns, lanes }, at) {
+      const list = lanes[patterns[at].id];
+      return { parts: [list], text: () => lanesViewText(list) };
+    },
+  },
 };
 
+/** Null for a view that does not exist. */
 function composed(project: Project, view: string): Composition | null {
   if (project === NO_PROJECT) return null;
   if (Object.hasOwn(SINGLE, view)) return SINGLE[view](project);
-  const colon = view.indexOf(':');
-  const kind = view.slice(0, colon);
-  return colon > 0 && Object.hasOwn(KEYED, kind) ? KEYED[kind](project, view.slice(colon + 1)) : null;
+  const [kind, id] = view.split(':');
+  if (!Object.hasOwn(FAMILIES, kind)) return null;
+  const { items, compose } = FAMILIES[kind];
+  const at = items(project).findIndex((item) => item.id === id);
+  return at < 0 ? null : compose(project, at);
 }
 
-/** The views of a project whose branches are other objects than before. Those that are gone are not among them. */
+const unmoved = (after: Composition, before: Composition) => after.parts.every((part, i) => part === before.parts[i]);
+
+/** The views whose branches are other objects than before. Those that are gone are not among them. */
 function movedViews(before: Project, after: Project): string[] {
-  const names = Object.keys(SINGLE);
-  if (before.kits !== after.kits || before.kitIndex !== after.kitIndex) {
-    names.push(...after.kitIndex.map(({ id }) => `kits:${id}`));
+  const moved = Object.keys(SINGLE).filter((view) => !unmoved(SINGLE[view](after), SINGLE[view](before)));
+  for (const [kind, { branches, items, compose }] of Object.entries(FAMILIES)) {
+    if (branches.every((branch) => before[branch] === after[branch])) continue;
+    const old = items(before);
+    items(after).forEach(({ id }, at) => {
+      // Most changes leave the list in its order.
+      const was = old[at]?.id === id ? at : old.findIndex((item) => item.id === id);
+      if (was < 0 || !unmoved(compose(after, at), compose(before, was))) moved.push(`${kind}:${id}`);
+    });
   }
-  const patterns = after.patterns.map(({ id }) => id);
-  if (before.cells !== after.cells || before.patterns !== after.patterns || before.kits !== after.kits) {
-    names.push(...patterns.map((id) => `steps:${id}`));
-  }
-  if (before.lanes !== after.lanes) names.push(...patterns.map((id) => `automation:${id}`));
-  return names.filter((name) => {
-    const parts = composed(before, name)?.parts;
-    return !composed(after, name)?.parts.every((part, i) => part === parts?.[i]);
-  });
+  return moved;
 }
 
 /** What the `midi` view shows beside the project's own choice, and what the host keeps of the device. */
