@@ -33,14 +33,17 @@ export class Bridge {
   private notices: [string, unknown][] = [];
   private transfers: Transferable[] = [];
   private flushing = false;
+  private alive = false;
   private dead: string | null = null;
 
   constructor(private readonly worker: Worker) {
-    worker.onmessage = (event: MessageEvent<ToPage>) => this.take(event.data);
+    worker.onmessage = (event: MessageEvent<ToPage>) => {
+      this.alive = true;
+      this.take(event.data);
+    };
     worker.onerror = (event) => {
-      // A worker that never came up says nothing more; one that runs reports its faults itself.
-      event.preventDefault();
-      this.fail(event.message || 'The engine could not start.');
+      // One that runs goes on after a fault, and keeps a record of it; one that never came up says nothing more.
+      if (!this.alive) this.fail(event.message || 'The engine could not start.');
     };
   }
 

@@ -63,7 +63,7 @@ export class StreamPort {
   private async connect(context: SinkContext, { output, silent }: StreamWish): Promise<void> {
     // Both ends exist before the audio thread does: what is said meanwhile waits in the channel, in order.
     const channel = new MessageChannel();
-    this.bridge.notice('audioThread', context.sampleRate, [channel.port1]);
+    this.bridge.notice('audioThread', channel.port1, [channel.port1]);
     try {
       if (output) await context.setSinkId?.(output);
       await context.audioWorklet.addModule(workletUrl);

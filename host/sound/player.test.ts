@@ -49,6 +49,19 @@ function render(document: Project, chunk: number): Float32Array {
 const loudest = (samples: Float32Array) => samples.reduce((peak, x) => Math.max(peak, Math.abs(x)), 0);
 
 describe('renders', () => {
+  test('begin with the music, whatever the limiter looks ahead', () => {
+    const first = (limiterOn: number) => {
+      const { kit1 } = song.kits;
+      const kits = {
+        ...song.kits,
+        kit1: { ...kit1, fxParams: { limiterOn, limiterLookahead: 0.01, insertType: 'none' } },
+      };
+      const samples = render({ ...song, kits }, 4096);
+      return samples.findIndex((x) => Math.abs(x) > 1e-3);
+    };
+    expect(Math.abs(first(1) - first(0))).toBeLessThan(4);
+  });
+
   test('the same song in other block sizes gives equal bytes, and sound', () => {
     const whole = render(song, 4096);
     expect(loudest(whole)).toBeGreaterThan(0.05);
@@ -78,6 +91,14 @@ describe('live', () => {
     expect(player.report()).toBeNull();
     expect(loudest(rendered(player, 4800, 128))).toBeGreaterThan(0.05);
     expect(player.report()?.frame.at(-10)).toBe(1);
+  });
+
+  test('a press that waited too long for the stream to wake is not heard', () => {
+    const player = new Player(RATE, 1, 2);
+    player.stage(song, 1);
+    player.command(1, ['trigger', -1, 'pad1', 0, -1, 1, 60, false, -1, 'pat1', -1]);
+    player.dropWaiting();
+    expect(loudest(rendered(player, RATE / 10, 128))).toBeLessThan(1e-3);
   });
 
   test('Stop silences what the sequencer plays, and a second one everything', () => {

@@ -9,10 +9,12 @@ import {
   type PatternId,
   type Project,
   playheadTrail,
+  type SongRow,
   type TrackId,
   type VoiceOverride,
 } from '../../vocabulary/index';
 import { SoundCore } from './core';
+import { EVENT } from './events';
 import { compileKit } from './program';
 import { changed } from './transport/changes';
 import { apply, type Command } from './transport/commands';
@@ -42,6 +44,8 @@ export class Player {
   private readonly right = new Float32Array(BLOCK);
   /** Frames of the last block that nobody has asked for yet. */
   private spare = 0;
+  /** Armed for a render that has not begun. */
+  private ahead = false;
   private readonly staged = new Map<KitId, Staged>();
   private moves = -1;
   /** Frame at which to look whether a kit has rung out. */
@@ -70,7 +74,6 @@ export class Player {
    */
   stage(project: Project, gen: number, replaced = false, whole = replaced): void {
     this.transport.stage(project, gen, replaced);
-    if (whole) this.staged.clear();
     this.stageKits(whole);
     this.told = false;
   }
@@ -86,7 +89,7 @@ export class Player {
       const branch = project.kits[kit];
       const before = this.staged.get(kit);
       if (!branch) continue;
-      if (before?.branch === branch && before.tuning === tuning && before.samples === samples) continue;
+      if (!whole && before?.branch === branch && before.tuning === tuning && before.samples === samples) continue;
       const program = compileKit(project, kit);
       if (program) this.core.stageKit(program, whole);
       this.staged.set(kit, { branch, tuning, samples });
@@ -122,6 +125,7 @@ export class Player {
 
   /** The next frames, any number. */
   render(left: Float32Array, right: Float32Array, frames: number): void {
+    if (this.ahead) this.renderAhead();
     for (let at = 0; at < frames; ) {
       if (this.spare === 0) this.renderBlock();
       const start = BLOCK - this.spare;
@@ -132,6 +136,18 @@ export class Player {
       }
       at += count;
       this.spare -= count;
+    }
+  }
+
+  /** The first frame of a render is the first of the music, not the limiter's look at it. */
+  private renderAhead(): void {
+    this.ahead = false;
+    const kit = this.transport.playingPattern?.kitId;
+    for (let late = kit ? this.core.latencyOf(idToWire(kit)) : 0; late > 0; ) {
+      if (this.spare === 0) this.renderBlock();
+      const count = Math.min(this.spare, late);
+      this.spare -= count;
+      late -= count;
     }
   }
 
@@ -176,6 +192,12 @@ export class Player {
       case 'meter':
         this.arm(order.track);
     }
+  }
+
+  /** The stream has slept for long with presses waiting: nobody expects them any more. */
+  dropWaiting(): void {
+    this.transport.hands.releaseAll();
+    this.core.post(this.transport.now, EVENT.releaseAll, 0, 1);
   }
 
   private arm(track: number): void {
@@ -227,8 +249,12 @@ export class Player {
     const head = project?.patterns.find(({ id }) => id === pattern);
     if (!project || !head || (track && !head.tracks[track]))
       return this.arrange(project && { ...project, song: [] }, null);
-    const beats = track ? head.tracks[track].beats : null;
-    return this.arrange({ ...project, song: [{ id: 'row1', pattern, repeats: 1, beats, bpm: null }] }, track);
+    const song: readonly SongRow[] = [
+      { id: 'row1', pattern, repeats: 1, beats: track ? head.tracks[track].beats : null, bpm: null },
+    ];
+    if (!track) return this.arrange({ ...project, song }, null);
+    const list = project.cells[pattern]?.[track];
+    return this.arrange({ ...project, song, cells: { [pattern]: list ? { [track]: list } : {} } }, track);
   }
 
   private arrange(project: Project | null, track: TrackId | null): number {
@@ -239,6 +265,7 @@ export class Player {
     ahead.stage(project, 0);
     ahead.arm(track !== null, track);
     this.transport.arm(track !== null, track);
+    this.ahead = true;
     this.stageKits(false);
     return ahead.framesLeft();
   }

@@ -9,6 +9,19 @@ import type { ProjectStore } from '../store/store';
 export function liveActions(live: LiveFile, store: ProjectStore, road: Road): Actions {
   const incidents = new Incidents(live.opened);
   const activity = () => (playheadTrail(road.frame()).playing ? 'playing' : 'stopped');
+  addEventListener('error', ({ message, filename, lineno, error }) => {
+    const location = `${filename}:${lineno}`;
+    const trace = error instanceof Error ? (error.stack ?? '') : '';
+    void incidents.add({
+      source: 'engine',
+      kind: 'error',
+      message,
+      location,
+      thread: 'engine',
+      trace,
+      activity: activity(),
+    });
+  });
   return {
     persistSave: async (verify: boolean) => JSON.stringify(await live.save(verify)),
     persistVerify: async () => JSON.stringify(await live.verify()),

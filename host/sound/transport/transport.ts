@@ -132,6 +132,7 @@ export class Transport {
     this.hands.releaseAll();
     this.sequencer.clearArps(true);
     this.recorder.forget();
+    this.sink.post(this.now, EVENT.releaseAll, 0, Math.floor(0.005 * this.rate), 0, 0, 0, 0, null);
     this.pointer = null;
     this.decks = [];
   }
