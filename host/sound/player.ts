@@ -40,6 +40,7 @@ interface Staged {
 export class Player {
   readonly core: SoundCore;
   readonly transport: Transport;
+  private document: Project | null = null;
   private readonly left = new Float32Array(BLOCK);
   private readonly right = new Float32Array(BLOCK);
   /** Frames of the last block that nobody has asked for yet. */
@@ -73,6 +74,11 @@ export class Player {
    * knobs: after an undo, a paste or a load.
    */
   stage(project: Project, gen: number, replaced = false, whole = replaced): void {
+    this.document = project;
+    this.adopt(project, gen, replaced, whole);
+  }
+
+  private adopt(project: Project, gen: number, replaced: boolean, whole: boolean): void {
     this.transport.stage(project, gen, replaced);
     this.stageKits(whole);
     this.told = false;
@@ -168,7 +174,7 @@ export class Player {
   take(order: Order): void {
     switch (order.kind) {
       case 'stage': {
-        const project = order.change ? changed(this.transport.project, order.change) : this.transport.project;
+        const project = order.change ? changed(this.document, order.change) : this.document;
         if (project) this.stage(project as Project, order.gen, order.replaced, order.whole);
         return;
       }
@@ -238,17 +244,19 @@ export class Player {
 
   // Renders
 
+  // What is gone arms nothing, and lasts 0 frames.
+
   /** Arms the whole arrangement from its top and answers its length in frames. */
   armSong(): number {
-    return this.arrange(this.transport.project, null);
+    return this.arrange(this.document, null);
   }
 
   /** Arms one pattern at its own tempo and length, or one track of it alone for that track's own beats. */
   armPattern(pattern: PatternId, track: TrackId | null): number {
-    const { project } = this.transport;
+    const project = this.document;
     const head = project?.patterns.find(({ id }) => id === pattern);
-    if (!project || !head || (track && !head.tracks[track]))
-      return this.arrange(project && { ...project, song: [] }, null);
+    if (!project || !head) return this.arrange(null, null);
+    if (track && !head.tracks[track]) return this.arrange(null, null);
     const song: readonly SongRow[] = [
       { id: 'row1', pattern, repeats: 1, beats: track ? head.tracks[track].beats : null, bpm: null },
     ];
@@ -258,9 +266,9 @@ export class Player {
   }
 
   private arrange(project: Project | null, track: TrackId | null): number {
-    if (!project) return 0;
-    this.stage(project, this.transport.gen, true);
-    if (project.song.length === 0) return 0;
+    this.transport.stop();
+    if (!project || project.song.length === 0) return 0;
+    this.adopt(project, this.transport.gen, true, true);
     const ahead = new Transport(this.rate, SILENCE, 0);
     ahead.stage(project, 0);
     ahead.arm(track !== null, track);
