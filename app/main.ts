@@ -40,12 +40,19 @@ import './grid/app_held_touch';
 import './grid/app_latches';
 import './grid/app_note_roads';
 import './transport/app_transport';
+import './transport/app_playhead';
+import './transport/app_follow';
+import './transport/app_recording';
 import './sidebar/app_sidebar';
 import './voice/app_voice_form';
 import './voice/app_voice_views';
 import './arrangement/app_arrangement';
+import './arrangement/app_pattern_nav';
+import './arrangement/app_kit_switch';
 import './modulation/app_modulation';
 import './midi/app_midi';
+import './midi/app_midi_rig';
+import './midi/app_midi_events';
 import './shell/soon';
 
 addEventListener('load', () => {

@@ -4,7 +4,7 @@
 /** What binding needs to know of a device that is there. */
 export interface LiveMidiDevice {
   readonly stableId?: string;
-  readonly manufacturer?: string;
+  readonly manufacturer?: string | null;
   /** Ports that can be received from, and sent to. */
   readonly inputs: number;
   readonly outputs: number;

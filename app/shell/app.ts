@@ -5,6 +5,8 @@
 
 import type { TrackId } from '../../vocabulary';
 import type { AppArrangement } from '../arrangement/app_arrangement';
+import type { AppKitSwitch } from '../arrangement/app_kit_switch';
+import type { AppPatternNav } from '../arrangement/app_pattern_nav';
 import type { NativeAudioEngine } from '../engine/audio_native';
 import { platform } from '../engine/platform';
 import type { AppGrid } from '../grid/app_grid';
@@ -23,6 +25,8 @@ import type { AppHealth } from '../lifecycle/app_health';
 import type { AppPersistence } from '../lifecycle/app_persistence';
 import type { AppReports } from '../lifecycle/app_reports';
 import type { AppMidi } from '../midi/app_midi';
+import type { AppMidiEvents } from '../midi/app_midi_events';
+import type { AppMidiRig } from '../midi/app_midi_rig';
 import type { AppModulation } from '../modulation/app_modulation';
 import type { AppSidebar } from '../sidebar/app_sidebar';
 import type { AppComposed } from '../store/app_composed';
@@ -37,6 +41,9 @@ import type { AppStore } from '../store/app_store';
 import type { AppUndo } from '../store/app_undo';
 import { patternKitLabel } from '../store/compose';
 import { type StoreFields, storeFields } from '../store/fields';
+import type { AppFollow } from '../transport/app_follow';
+import type { AppPlayhead } from '../transport/app_playhead';
+import type { AppRecording } from '../transport/app_recording';
 import type { AppTransport } from '../transport/app_transport';
 import type { AppVoiceForm } from '../voice/app_voice_form';
 import type { AppVoiceViews } from '../voice/app_voice_views';
@@ -160,12 +167,19 @@ export interface PelmatraApp
     AppLatches,
     AppNoteRoads,
     AppTransport,
+    AppPlayhead,
+    AppFollow,
+    AppRecording,
     AppSidebar,
     AppVoiceForm,
     AppVoiceViews,
     AppArrangement,
+    AppPatternNav,
+    AppKitSwitch,
     AppModulation,
-    AppMidi {}
+    AppMidi,
+    AppMidiRig,
+    AppMidiEvents {}
 
 /** The view from inside an accessor, which cannot declare its `this`. */
 export const asView = (concern: object): PelmatraApp => concern as PelmatraApp;

@@ -133,6 +133,8 @@ export class TransportFields {
   _enginePlayheadPending = false;
   _enginePlayheadPendingAt = 0;
   _enginePlayheadGen = 0;
+  /** Numbers the polling loops: only the newest goes on. */
+  _enginePlayheadRun = 0;
   _enginePlayVerifying = false;
   _engineSawPlaying = false;
   _enginePlayDeadline: number | null = null;

@@ -1,7 +1,7 @@
 // What the app does not do yet. Both halves shrink: whoever builds an action takes its member out of the class and its
 // control off the list, and the last one deletes this file.
 
-import type { TrackId } from '../../vocabulary';
+import type { KitId, RowId, TrackId } from '../../vocabulary';
 import type { Incident } from '../engine/audio_engine_plugin';
 import { installMixin, type PelmatraApp } from './app';
 
@@ -16,11 +16,20 @@ export function isBuilt(control: string): boolean {
 export class AppLater {
   // Song
   _renderSongView(): void {}
+  _paintSongPointer(): void {}
+  _updateSongPosReadout(_posCenti: number, _posMs: number): void {}
+  _setSongRow(_row: RowId | null): void {}
 
   // Settings and controllers
   _renderMidiSetup(): void {}
   _stopAudioStatsHeartbeat(): void {}
-  _cancelAnyMidiLearn(): void {}
+  _refreshExtClockRow(): void {}
+  _initBle(): void {}
+  _flushPendingCcCtrlSend(): void {}
+  _reflectPadCcKnob(_track: TrackId | null, _kind: string, _address: number, _value: number): void {}
+  _reflectVoiceParam(_track: TrackId | null, _paramId: number, _value: number): void {}
+  _reflectKitFxParam(_kit: KitId | null, _paramId: number, _value: number): void {}
+  _applyModParamCc(_track: TrackId | null, _isEnv: boolean, _mod: number, _field: number, _value: number): void {}
   _flushPendingCcKnobs(): boolean {
     return false;
   }
@@ -82,6 +91,8 @@ export class AppLater {
   _refreshEnvEditor(): void {}
   _exitEnvEdit(): void {}
   _exitAutomationEdit(): void {}
+  _refreshAutomationEditor(): void {}
+  _autoCurveRedraw(): void {}
   _closeVoiceGraph(): void {}
   _graphFollowTrack(): void {}
   _mkMainAreaSurface(container: HTMLElement, _ownClass: string, _onClose: () => void): HTMLElement {
