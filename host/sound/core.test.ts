@@ -1,0 +1,243 @@
+import { describe, expect, test } from 'vitest';
+import {
+  ENUM_PARAM_TABLES,
+  PAD_PARAM_DEFAULTS,
+  type ParamMap,
+  type ParamName,
+  type VoiceOverride,
+} from '../../vocabulary/index';
+import { EVENT, NOTE_FLAG } from './events';
+import { env, heard, lane, lfo, loudest, spectrum, steepest, Table } from './fixture';
+import { makeSound, makeWavetable } from './samples';
+import { SLOT_MAX, SLOT_MIN, SLOT_NAMES } from './slots';
+
+const SYNTH: ParamMap = {
+  padType: 'poly',
+  osc1Type: 'saw',
+  osc1FixedPitch: false,
+  voiceSustain: 0.7,
+  voiceRelease: 0.05,
+};
+const SINE: ParamMap = { ...SYNTH, osc1Type: 'sine', voiceSustain: 1, voiceAttack: 0.05, filterType: 'disable' };
+
+const override = (params: ParamMap, more: Partial<VoiceOverride> = {}): VoiceOverride => ({
+  enabled: true,
+  voice: { params },
+  ...more,
+});
+
+describe('the same sound', () => {
+  const written: ParamMap = { ...PAD_PARAM_DEFAULTS.base, ...PAD_PARAM_DEFAULTS.byIndex[0] };
+  const both: readonly [what: string, one: Float32Array, other: Float32Array][] = [
+    ['sparse and written out', heard({}), heard(written)],
+    ['a filter at Mix 0 and none', heard({ ...SYNTH, filterMix: 0 }), heard({ ...SYNTH, filterType: 'disable' })],
+    [
+      'a sync from noise and none',
+      heard({ ...SYNTH, osc2Type: 'noise', osc2Mod: 'sync1' }),
+      heard({ ...SYNTH, osc2Type: 'noise' }),
+    ],
+    [
+      'ring at depth 3 and at 1',
+      heard({ ...SYNTH, osc2Type: 'sine', osc2Mod: 'ring1', osc2ModDepth: 3 }),
+      heard({ ...SYNTH, osc2Type: 'sine', osc2Mod: 'ring1', osc2ModDepth: 1 }),
+    ],
+    [
+      'a loop of one frame and none',
+      heard({ ...SYNTH, osc1Type: 'pcm', osc1Sample: 'tone', osc1Loop: 'loop', osc1LoopLen: 0.0001 }),
+      heard({ ...SYNTH, osc1Type: 'pcm', osc1Sample: 'tone' }),
+    ],
+    [
+      'a region crossed and straight',
+      heard({ ...SYNTH, osc1Type: 'pcm', osc1Sample: 'tone', osc1Start: 0.6, osc1End: 0.2 }),
+      heard({ ...SYNTH, osc1Type: 'pcm', osc1Sample: 'tone', osc1Start: 0.2, osc1End: 0.6 }),
+    ],
+  ];
+  test.each(both)('%s', (_what, one, other) => {
+    expect(loudest(one)).toBeGreaterThan(0.02);
+    expect(Buffer.from(one.buffer).equals(Buffer.from(other.buffer))).toBe(true);
+  });
+
+  test('a sample at its root and rate comes out as it was stored', () => {
+    const table = new Table(
+      [{ params: { ...SINE, osc1Type: 'pcm', osc1Sample: 'tone', osc1Gain: 1, gain: 1 } }],
+      44100,
+    );
+    const sound = table.note(1, 0, 60).render(9000);
+    const at = 5000;
+    expect(sound[at]).toBeCloseTo(0.8 * 0.8 * Math.cos(at * 0.05) * (1 - at / 20000), 5);
+  });
+});
+
+describe('lanes and previews', () => {
+  test.each([
+    ['filterFreq', 0.25, 112.468],
+    ['gain', 0.5, 1],
+  ] as const)('a lane on %s at %s plays %s and leaves no trace', (target, place, value) => {
+    const table = new Table([{ params: SYNTH }]).note(1, 0, 57);
+    const stored = table.value(target);
+    table.lanes([lane(target, [{ t: 0, v: place, b: 0 }])]).render(4800);
+    expect(table.value(target)).toBeCloseTo(value, 2);
+    table.lanes([lane(target, [])]).render(4800);
+    expect(table.value(target)).toBeCloseTo(stored, 6);
+  });
+
+  test('a touched knob wins over its lane, a preview ends with the edit that carries it', () => {
+    const table = new Table([{ params: SYNTH }]).note(1, 0, 57);
+    table.lanes([lane('filterFreq', [{ t: 0, v: 0.25, b: 0 }])]).turn('filterFreq', 3000);
+    table.render(4800);
+    expect(table.value('filterFreq')).toBeCloseTo(112.468, 2);
+    table.core.post(table.core.frame, EVENT.touch, 1, 21, 1);
+    table.render(4800);
+    expect(table.value('filterFreq')).toBeCloseTo(3000, 6);
+    table.lanes([], false).stage([{ params: { ...SYNTH, filterFreq: 500 } }]);
+    table.render(4800);
+    expect(table.value('filterFreq')).toBeCloseTo(500, 6);
+  });
+
+  test('no knob that is turned fast steps louder than the sound itself', () => {
+    const turns: readonly [ParamName, number, number][] = [
+      ['filterFreq', 200, 12000],
+      ['filterQ', 0.5, 8],
+      ['gain', 0.2, 0.8],
+      ['pan', 0.9, -0.5],
+      ['osc1Gain', 0, 1],
+      ['voiceSustain', 0, 1],
+      ['osc1Fine', -20, 20],
+    ];
+    for (const [name, from, to] of turns) {
+      const table = new Table([{ params: { ...SINE, filterType: 'lowpass', gain: 0.8 } }])
+        .note(1, 0, 40)
+        .note(1, 0, 47);
+      table.render(24000);
+      const still = steepest(table.render(24000));
+      for (let k = 0; k < 30; k++) table.turn(name, k % 2 ? from : to, table.core.frame + k * 500);
+      const turned = table.render(20000);
+      expect(steepest(turned), name).toBeLessThan(still * 1.6 + 0.001);
+    }
+  });
+});
+
+describe("a step's own sound", () => {
+  const play = (params: ParamMap, step: VoiceOverride | null, more = {}) =>
+    new Table([{ ...more, params }]).note(1, 100, 57, 12000, 0, step).render(19200);
+  const same = (one: Float32Array, other: Float32Array) => Buffer.from(one.buffer).equals(Buffer.from(other.buffer));
+
+  test('switched off it changes nothing', () => {
+    const off = override({ osc1Type: 'noise', filterFreq: 100 }, { enabled: false });
+    expect(same(play(SYNTH, off), play(SYNTH, null))).toBe(true);
+  });
+
+  test("a type alone plays the track's knobs", () => {
+    const track: ParamMap = { ...SYNTH, effectType: 'overdrive', effectParam1: 0.8, effectParam2: 0.5 };
+    const only = play(track, override({ effectType: 'distortion' }));
+    const full = play({ ...track, effectType: 'distortion' }, null);
+    const row = play(track, override({ effectType: 'distortion', effectParam1: 0.25 }));
+    expect(same(only, full)).toBe(true);
+    expect(same(only, row)).toBe(false);
+  });
+
+  test('a loaded program brings its sample', () => {
+    const step = override({ osc1Type: 'pcm', osc1Sample: 'tone' });
+    expect(same(play(SYNTH, step), play({ ...SYNTH, osc1Type: 'pcm', osc1Sample: 'tone' }, null))).toBe(true);
+  });
+
+  test('a suppressed envelope takes the LFO on its depth along', () => {
+    const mods = { envs: [env(1, 'filterFreq')], lfos: [lfo(2, 'env:1:depth')] };
+    const freed = override({}, { suppressEnvTargets: ['filterFreq'] });
+    const dull: ParamMap = { ...SYNTH, filterFreq: 300 };
+    const plain = play(dull, null);
+    const apart = (other: Float32Array) => loudest(plain.map((x, n) => x - other[n]));
+    expect(apart(play(dull, freed, mods))).toBeLessThan(1e-3);
+    expect(apart(play(dull, null, mods))).toBeGreaterThan(0.05);
+  });
+
+  test('with a strip of its own it has its own Level', () => {
+    const quiet = play(SYNTH, override({ gain: 0.08 }, { channelLevel: true }));
+    const ignored = play(SYNTH, override({ gain: 0.08 }));
+    expect(loudest(quiet) / loudest(ignored)).toBeCloseTo(0.1, 2);
+  });
+});
+
+describe('voices', () => {
+  test.each([
+    ['stolen', { ...SINE, voiceMode: 2 }, (table: Table) => table.note(1, 48000, 48).note(1, 48500, 50)],
+    ['let go', SINE, (table: Table) => table.core.post(48000, EVENT.noteOff, 1, 40)],
+    ['cut', SINE, (table: Table) => table.core.post(48000, EVENT.releaseAll, 0, 240)],
+    ['panicked', { ...SINE, effect2Type: 'delay' }, (table: Table) => table.core.post(48000, EVENT.panic)],
+  ] as const)('%s without a click', (_how, params, end) => {
+    const table = new Table([{ params }]).note(1, 0, 40).note(1, 0, 45);
+    const still = steepest(table.render(48000), 24000);
+    end(table);
+    expect(steepest(table.render(12000))).toBeLessThan(still * 1.6 + 0.001);
+  });
+
+  test('a choked hit is gone in 5 ms, and does not choke itself', () => {
+    const hat: ParamMap = { osc1Freq: 100, osc1FreqEnv: 0, osc2Type: 'disabled', voiceSustain: 1, chokeGroup: 1 };
+    const table = new Table([{ params: hat }, { params: { ...hat, osc1Gain: 0 } }]).note(1, 0, 60).note(1, 9000, 60);
+    expect(loudest(table.render(20000), 15000)).toBeGreaterThan(0.5);
+    expect(loudest(table.note(2, 20000, 60).render(4800), 64 + 240)).toBe(0);
+  });
+
+  test('a mono track returns to the key still held, in one voice', () => {
+    const bass: ParamMap = { ...SINE, padType: 'mono', portamentoTime: 0.001 };
+    const table = new Table([{ params: bass }]).note(1, 0, 45).note(1, 12000, 57, 12000, NOTE_FLAG.legato);
+    const sound = table.render(48000);
+    const crossings = (from: number) => {
+      let count = 0;
+      for (let n = from; n < from + 9600; n++) if (sound[n] <= 0 && sound[n + 1] > 0) count++;
+      return count;
+    };
+    expect([crossings(2000), crossings(14000), crossings(30000)]).toEqual([22, 44, 22]);
+    expect(loudest(sound, 30000)).toBeCloseTo(loudest(sound, 6000, 11000), 2);
+  });
+
+  test('a saw at 5 kHz folds nothing back above -80 dB', () => {
+    const params: ParamMap = { ...SINE, osc1Type: 'saw', osc1FixedPitch: true, osc1Freq: 5000 };
+    const magnitudes = spectrum(new Table([{ params }]).note(1, 0, 60).render(48000), 24000);
+    const top = Math.max(...magnitudes);
+    const width = 48000 / 16384;
+    const between = magnitudes.filter((_, k) => {
+      const hertz = k * width;
+      return hertz > 20 && Math.abs(hertz - 5000 * Math.round(hertz / 5000)) > 8 * width;
+    });
+    expect(Math.max(...between) - top).toBeLessThan(-80);
+  });
+});
+
+test('a wavetable a frame too long is silent, one that just fits is not', () => {
+  const sound = (frames: number) => makeSound([new Float32Array(frames)], 44100);
+  expect(makeWavetable(sound(1048577), 65536)).toBeNull();
+  expect(makeWavetable(sound(1048576), 65536)?.cycles).toBe(16);
+});
+
+test('no value from outside breaks a voice', () => {
+  const types = ['saw', 'square', 'morph', 'noise', 'pcm', 'wavetable'];
+  const many = { osc1Sample: 'tone', osc2Sample: 'tone', osc1Loop: 'pingpong', osc3Type: 'sine', osc3Mod: 'fm1' };
+  for (const padType of ['drum', 'mono', 'poly']) {
+    for (const [k, type] of types.entries()) {
+      for (const end of [SLOT_MIN, SLOT_MAX]) {
+        const ends = SLOT_NAMES.flatMap((name, slot) =>
+          name === '' || Object.hasOwn(ENUM_PARAM_TABLES, name) ? [] : [[name, end[slot]]],
+        );
+        const osc2Mod = ['fm1', 'ring1', 'am1', 'sync1', 'pm1', 'softsync1'][k];
+        const params = {
+          ...many,
+          ...Object.fromEntries(ends),
+          osc2Mod,
+          osc2Type: type,
+          osc1Type: type,
+          padType,
+          gain: 1,
+        };
+        const table = new Table([{ params }], k % 2 ? 8000 : 192000).note(1, 0, 0).note(1, 500, 127, 900);
+        const sound = table
+          .turn('osc1Type', 99, 1000)
+          .turn('filterType', -7, 1100)
+          .turn('osc1Send', 1e9, 1200)
+          .render(6000);
+        expect(sound.every(Number.isFinite), `${padType} ${type}`).toBe(true);
+        expect(loudest(sound), `${padType} ${type}`).toBeLessThan(1.01);
+      }
+    }
+  }
+});
