@@ -93,6 +93,23 @@ describe('live', () => {
     expect(player.report()?.frame.at(-10)).toBe(1);
   });
 
+  test('a kit that is left behind rings out on its own', () => {
+    const kit = { pad1: { voiceRelease: 1, voiceSustain: 1, osc1FreqEnv: 0 } };
+    const ring = { pad1: { cells: cells(16, { 15: step([60]) }) } };
+    const chained = { chainMode: 'chain', chainNext: 'pat2', bpm: 240 } as const;
+    const player = new Player(RATE, 1, 2);
+    player.stage(
+      project({ kits: { kit1: kit, kit2: { pad2: {} } }, patterns: [{ ...chained, tracks: ring }, { kitId: 'kit2' }] }),
+      1,
+    );
+    player.command(1, ['transportPlay', 0, false]);
+    rendered(player, RATE + 64, 128);
+    expect(player.transport.playingPattern?.id).toBe('pat2');
+    expect(loudest(rendered(player, 4800, 128))).toBeGreaterThan(0.05);
+    rendered(player, 3 * RATE, 128);
+    expect(loudest(rendered(player, RATE, 128))).toBeLessThan(1e-3);
+  });
+
   test('a press that waited too long for the stream to wake is not heard', () => {
     const player = new Player(RATE, 1, 2);
     player.stage(song, 1);

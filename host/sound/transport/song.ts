@@ -71,14 +71,22 @@ export interface SongPosition {
   readonly ms: number;
 }
 
+const TOP: SongPosition = { beats: 0, ms: 0 };
+const starts = new WeakMap<Project, readonly SongPosition[]>();
+
 /** Where a row begins, counted from the top of the arrangement, each row at its own tempo. */
 export function rowStart(project: Project, place: number): SongPosition {
-  let beats = 0;
-  let ms = 0;
-  for (const row of project.song.slice(0, place)) {
-    const length = row.repeats * rowPassBeats(project, row);
-    beats += length;
-    ms += (length * 60000) / rowTempo(project, row);
+  let known = starts.get(project);
+  if (!known) {
+    let { beats, ms } = TOP;
+    known = project.song.map((row) => {
+      const start = { beats, ms };
+      const length = row.repeats * rowPassBeats(project, row);
+      beats += length;
+      ms += (length * 60000) / rowTempo(project, row);
+      return start;
+    });
+    starts.set(project, known);
   }
-  return { beats, ms };
+  return known[place] ?? TOP;
 }
