@@ -19,6 +19,8 @@ class SwingingLine {
   private pace = 0;
   protected readonly now = new Float64Array(5);
   protected readonly goal = new Float64Array(5);
+  /** Where the stretch at hand ends. */
+  private readonly next = new Float64Array(5);
   protected fresh = true;
   /** Darkened return of each side. */
   protected readonly dark = new Float64Array(2);
@@ -50,12 +52,15 @@ class SwingingLine {
 
   render(left: Float32Array, right: Float32Array | null, from: number, to: number): void {
     if (to <= from) return;
-    const { phase } = this;
+    const { phase, now, goal } = this;
     const frames = to - from;
+    this.next.set(goal);
+    // However fast the knob is turned, the line slides: a jump of its length would chirp.
+    for (const n of SLIDING) this.next[n] = now[n] + Math.min(0.5 * frames, Math.max(-0.5 * frames, goal[n] - now[n]));
     const next = phase + this.pace * frames;
     this.renderSide(left, this.left, 0, phase, next, from, to);
     if (right !== null) this.renderSide(right, this.right, 1, phase, next, from, to);
-    this.now.set(this.goal);
+    now.set(this.next);
     this.at = (this.at + frames) & this.mask;
     this.phase = next - Math.floor(next);
   }
@@ -65,11 +70,11 @@ class SwingingLine {
     line: Float32Array,
     side: number,
     phase: number,
-    next: number,
+    nextPhase: number,
     from: number,
     to: number,
   ): void {
-    const { now, goal, mask, readers, lengths } = this;
+    const { now, next: goal, mask, readers, lengths } = this;
     const step = 1 / (to - from);
     // The right side swings up to half a turn behind the left one.
     const shift = side * 0.5;
@@ -77,7 +82,7 @@ class SwingingLine {
       const away = 0.25 * r;
       const spread = 1 + 0.31 * r;
       const from0 = now[CENTRE] * spread + now[DEPTH] * sin(TAU * (phase + away + shift * now[WIDTH]));
-      const to0 = goal[CENTRE] * spread + goal[DEPTH] * sin(TAU * (next + away + shift * goal[WIDTH]));
+      const to0 = goal[CENTRE] * spread + goal[DEPTH] * sin(TAU * (nextPhase + away + shift * goal[WIDTH]));
       lengths[2 * r] = Math.max(2, from0);
       lengths[2 * r + 1] = (Math.max(2, to0) - lengths[2 * r]) * step;
     }
@@ -100,7 +105,8 @@ class SwingingLine {
         second += secondStep;
         heard = 0.7 * (heard + readLine(line, mask, at, second));
       }
-      io[i] = heard;
+      // What rings on itself gathers; the more it does, the lower it is let out.
+      io[i] = heard * Math.sqrt(1 - back * back) * (1 - 0.3 * back * back);
       at = (at + 1) & mask;
     }
     this.dark[side] = settled(dark);
@@ -133,6 +139,7 @@ const DEPTH = 1;
 const BACK = 2;
 const WIDTH = 3;
 const DAMP = 4;
+const SLIDING = [CENTRE, DEPTH];
 
 export class Chorus extends SwingingLine implements Effect {
   constructor(rate: number) {

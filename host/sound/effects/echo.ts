@@ -38,6 +38,8 @@ const SLIDE_SECONDS = 0.12;
 /** The most by which sliding tape runs too fast or too slow, and the time it takes to change its pace. */
 const SLIDE_SPEED = 0.5;
 const PACE_SECONDS = 0.02;
+/** Time in which the wavering grows from none to all. */
+const WOW_SECONDS = 0.3;
 
 /** What the readers found, and what filters and tape made of the input. */
 const readLeft = new Float64Array(STRETCH);
@@ -61,6 +63,8 @@ export class Echo {
   private at = 0;
   /** Frames written since the line was emptied: what lies further back is silence. */
   private filled = 0;
+  /** Frames over which the oldest ones fade in. */
+  private edge = 0;
   /** Whole frames each side shall read at, those it does, those it did before, and what is left of the fade. */
   private readonly wanted = new Int32Array(2);
   private readonly lengths = new Int32Array(2);
@@ -69,6 +73,9 @@ export class Echo {
   /** Where tape reads, between frames. */
   private readonly sliding = new Float64Array(2);
   private readonly speeds = new Float64Array(2);
+  private wow = 0;
+  /** Whether it reads as tape does. */
+  private bending = false;
   /** The route it plays. It changes in a gap of a few milliseconds, which `through` opens and closes. */
   private route: number = ROUTE.cross;
   private through = 1;
@@ -87,6 +94,8 @@ export class Echo {
     const needed = Math.floor(seconds * this.rate) + 2 * STRETCH + 8;
     if (needed <= this.size) return;
     const size = Math.max(needed, Math.floor(0.5 * this.rate));
+    // What was heard before that is lost: the sound that comes back begins in the middle and has to fade in.
+    if (this.filled > 0 && this.filled === this.size) this.edge = GAP_SECONDS * this.rate;
     this.left = this.grown(this.left, size);
     this.right = this.grown(this.right, size);
     this.at = this.size;
@@ -126,6 +135,8 @@ export class Echo {
     this.oldLengths.set(this.wanted);
     this.sliding.set(this.wanted);
     this.speeds.fill(0);
+    this.wow = goal[4];
+    this.bending = false;
     this.fade = 0;
     this.fresh = false;
   }
@@ -138,7 +149,7 @@ export class Echo {
       if (this.fade === 0 && (lengths[0] !== wanted[0] || lengths[1] !== wanted[1])) {
         oldLengths.set(lengths);
         lengths.set(wanted);
-        if (!this.knobs.tape) this.fade = 1;
+        if (!this.bending && !this.knobs.tape) this.fade = 1;
       }
       // Never read what this very stretch has yet to write.
       const shortest = Math.min(lengths[0], oldLengths[0], sliding[0]);
@@ -151,9 +162,8 @@ export class Echo {
   private renderStretch(left: Float32Array, right: Float32Array, from: number, to: number, share: number): void {
     const frames = to - from;
     const { now, goal } = this;
-    const wow = now[4];
-    const wowNext = wow + (goal[4] - wow) * share;
-    if (this.knobs.tape || wow > 0 || wowNext > 0) this.readTape(frames, wow, wowNext);
+    // Tape takes over only between two fades, and lets go only where it stands on a whole frame.
+    if (this.bending || (this.fade === 0 && (this.knobs.tape || goal[4] > 0))) this.readTape(frames);
     else {
       this.readWhole(readLeft, this.left, 0, frames);
       this.readWhole(readRight, this.right, 1, frames);
@@ -165,7 +175,11 @@ export class Echo {
     this.at += frames;
     if (this.at >= this.size) this.at -= this.size;
     this.filled = Math.min(this.size, this.filled + frames);
-    for (let n = 0; n < now.length; n++) now[n] = share >= 1 ? goal[n] : now[n] + (goal[n] - now[n]) * share;
+    if (this.filled === this.size) this.edge = 0;
+    for (let n = 0; n < 5; n++) now[n] = share >= 1 ? goal[n] : now[n] + (goal[n] - now[n]) * share;
+    // Filters wander: one that leapt would swallow or spit out the lows all at once.
+    const wander = Math.min(1, frames / (PACE_SECONDS * this.rate));
+    for (let n = 5; n < 7; n++) now[n] += wander * (goal[n] - now[n]);
   }
 
   private readWhole(out: Float64Array, line: Float32Array, side: number, frames: number): void {
@@ -179,8 +193,7 @@ export class Echo {
     if (place < 0) place += size;
     for (let i = 0; i < frames; i++) {
       fade = Math.max(0, fade - step);
-      const old = length <= filled + i ? line[place] : 0;
-      out[i] += fade * (old - out[i]);
+      out[i] += fade * (this.known(filled + i - length) * line[place] - out[i]);
       if (++place === size) place = 0;
     }
   }
@@ -189,15 +202,29 @@ export class Echo {
     const { size, filled, at } = this;
     let place = at - length;
     if (place < 0) place += size;
+    if (length + this.edge < filled) {
+      for (let i = 0; i < frames; i++) {
+        out[i] = line[place];
+        if (++place === size) place = 0;
+      }
+      return;
+    }
     for (let i = 0; i < frames; i++) {
-      out[i] = length <= filled + i ? line[place] : 0;
+      out[i] = this.known(filled + i - length) * line[place];
       if (++place === size) place = 0;
     }
   }
 
+  /** How much is heard of a frame that was written this many frames after the line was emptied. */
+  private known(age: number): number {
+    return age < 0 ? 0 : age < this.edge ? age / this.edge : 1;
+  }
+
   /** Slides towards the goal and wavers round it, read between frames. */
-  private readTape(frames: number, wow: number, wowNext: number): void {
-    const { rate, sliding, speeds, lengths, phase } = this;
+  private readTape(frames: number): void {
+    const { rate, sliding, speeds, lengths, phase, wow } = this;
+    const most = frames / (WOW_SECONDS * rate);
+    const wowNext = wow + Math.min(most, Math.max(-most, this.goal[4] - wow));
     const next = phase + frames / rate;
     const share = Math.min(1, frames / (PACE_SECONDS * rate));
     for (let side = 0; side < 2; side++) {
@@ -213,7 +240,8 @@ export class Echo {
       const end = sliding[side] + wowNext * this.waver(next, side);
       this.readBetween(side === 0 ? readLeft : readRight, side === 0 ? this.left : this.right, start, end, frames);
     }
-    this.fade = 0;
+    this.wow = wowNext;
+    this.bending = this.knobs.tape || wowNext > 0 || sliding[0] !== lengths[0] || sliding[1] !== lengths[1];
     // Both swings fit a whole number of times into ten seconds.
     this.phase = next >= 10 ? next - 10 : next;
   }
@@ -238,8 +266,8 @@ export class Echo {
       let place = this.at + i - whole;
       if (place >= size) place -= size;
       else if (place < 0) place += size;
-      if (whole + 2 > filled + i) {
-        out[i] = whole <= filled + i ? line[place] : 0;
+      if (whole + 2 + this.edge > filled + i) {
+        out[i] = this.known(filled + i - whole) * line[place];
         continue;
       }
       if (t === 0) {
@@ -269,8 +297,8 @@ export class Echo {
     const endlessStep = (goal[1] - endless) * step;
     const widthStep = (goal[2] - width) * step;
     const driveStep = (goal[3] - drive) * step;
-    const lowpass = goal[5];
-    const highpass = goal[6];
+    const lowpass = now[5];
+    const highpass = now[6];
     const crossing = route === ROUTE.cross || route === ROUTE.pingPong;
     let darkLeft = memory[0];
     let darkRight = memory[1];
@@ -340,6 +368,7 @@ export class Echo {
   /** Empties the lines without touching them, however long they are. */
   clear(): void {
     this.filled = 0;
+    this.edge = 0;
     this.memory.fill(0);
     this.fresh = true;
   }

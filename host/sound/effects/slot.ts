@@ -2,6 +2,7 @@
  * The place an effect sits in: it blends wet and dry, fades from the old effect to the new one when the type changes, and
  * lets an effect rest that nobody has fed or heard for longer than it can remember.
  */
+import { fadeIn } from '../filters/filter';
 import { type Effect, KNOB, KNOB_COUNT, loudest, SILENCE, STRETCH } from './effect';
 
 const FADE_SECONDS = 0.005;
@@ -24,6 +25,8 @@ export class EffectSlot {
   private fade = 0;
   private mix = 1;
   private goalMix = 1;
+  /** What an effect hears fades in when it joins a sound in full swing: its own line would repeat the jump. */
+  private entry = 1;
   private fresh = true;
   private tuned = false;
   private wide = false;
@@ -57,6 +60,7 @@ export class EffectSlot {
       this.oldType = this.type;
       this.oldEffect = this.effect;
       this.fade = this.fadeFrames;
+      this.entry = 0;
     }
     this.type = type;
     this.effect = this.shelf[type] ?? this.make(type);
@@ -162,9 +166,11 @@ export class EffectSlot {
     if (this.stale) {
       effect.clear();
       effect.tune(this.knobs);
+      this.entry = 0;
       this.stale = false;
     }
     if (mix === 1 && goalMix === 1) {
+      this.enter(effect, left, right, from, to);
       effect.render(left, right, from, to);
       return;
     }
@@ -172,9 +178,15 @@ export class EffectSlot {
     const step = (goalMix - mix) / frames;
     for (let i = 0; i < frames; i++) dryLeft[i] = left[from + i];
     if (right !== null) for (let i = 0; i < frames; i++) dryRight[i] = right[from + i];
+    this.enter(effect, left, right, from, to);
     effect.render(left, right, from, to);
     blend(left, dryLeft, from, frames, mix, step);
     if (right !== null) blend(right, dryRight, from, frames, mix, step);
+  }
+
+  private enter(effect: Effect, left: Float32Array, right: Float32Array | null, from: number, to: number): void {
+    if (this.entry === 1 || effect !== this.effect) return;
+    this.entry = fadeIn(left, from, to, this.entry, this.fadeFrames, right);
   }
 
   private renderFading(left: Float32Array, right: Float32Array | null, from: number, to: number): void {
@@ -207,6 +219,7 @@ export class EffectSlot {
       this.effect.tune(this.knobs);
       this.quiet = this.effect.reach() + 1;
     }
+    this.entry = 1;
     this.fresh = true;
     this.stale = false;
     this.wide = false;

@@ -58,3 +58,22 @@ export function atan(x: number): number {
   const angle = flipped ? Math.PI / 2 - near : near;
   return x < 0 ? -angle : angle;
 }
+
+/** Lets a sound in from `share` of its level on, all of it after `frames`. Answers the share reached. */
+export function fadeIn(
+  left: Float32Array,
+  from: number,
+  to: number,
+  share: number,
+  frames: number,
+  right: Float32Array | null,
+): number {
+  const step = 1 / frames;
+  let level = share;
+  for (let i = from; i < to; i++) {
+    level = Math.min(1, level + step);
+    left[i] *= level;
+    if (right !== null) right[i] *= level;
+  }
+  return level;
+}

@@ -5,7 +5,7 @@
 import { FILTER_TYPE_IDS } from '../../../vocabulary/index';
 import { Allpass } from './allpass';
 import { Comb } from './comb';
-import { type FilterUnit, KNOB, KNOB_COUNT, STRETCH } from './filter';
+import { type FilterUnit, fadeIn, KNOB, KNOB_COUNT, STRETCH } from './filter';
 import { Formant } from './formant';
 import { Ladder } from './ladder';
 import { Modal } from './modal';
@@ -72,6 +72,10 @@ export class VoiceFilter {
   private oldMode: number = FILTER_TYPE_IDS.disable;
   private oldUnit: FilterUnit | null = null;
   private fade = 0;
+  /** What a unit hears fades in when it joins a sound in full swing: a line or a ringing mode would answer the jump. */
+  private entry = 1;
+  /** Set while Mix rests at 0: what the unit remembers is out of date then. */
+  private stale = false;
   private mix = 1;
   private fresh = true;
   private tuned = false;
@@ -101,6 +105,7 @@ export class VoiceFilter {
       this.oldMode = this.mode;
       this.oldUnit = this.unit;
       this.fade = this.fadeFrames;
+      this.entry = 0;
     }
     this.mode = mode;
     this.unit = this.shelf[family] ?? makeUnit(family, this.rate);
@@ -199,8 +204,19 @@ export class VoiceFilter {
     const goal = this.knobs[KNOB.mix];
     const { mix } = this;
     this.mix = goal;
-    if (unit === null || (mix === 0 && goal === 0)) return;
+    if (unit === null) return;
+    if (mix === 0 && goal === 0) {
+      this.stale = true;
+      return;
+    }
+    if (this.stale) {
+      unit.clear();
+      unit.tune(this.mode, this.knobs);
+      this.entry = 0;
+      this.stale = false;
+    }
     if (mix === 1 && goal === 1) {
+      this.enter(unit, left, right, from, to);
       unit.render(left, right, from, to);
       return;
     }
@@ -208,9 +224,15 @@ export class VoiceFilter {
     const step = (goal - mix) / frames;
     for (let i = 0; i < frames; i++) dryLeft[i] = left[from + i];
     if (right !== null) for (let i = 0; i < frames; i++) dryRight[i] = right[from + i];
+    this.enter(unit, left, right, from, to);
     unit.render(left, right, from, to);
     blend(left, dryLeft, from, frames, mix, step);
     if (right !== null) blend(right, dryRight, from, frames, mix, step);
+  }
+
+  private enter(unit: FilterUnit, left: Float32Array, right: Float32Array | null, from: number, to: number): void {
+    if (this.entry === 1 || unit !== this.unit) return;
+    this.entry = fadeIn(left, from, to, this.entry, this.fadeFrames, right);
   }
 
   /** Both units run on the same input while one gives way to the other. */
@@ -237,6 +259,8 @@ export class VoiceFilter {
     this.fresh = true;
     this.tuned = false;
     this.wide = false;
+    this.stale = false;
+    this.entry = 1;
   }
 
   isIdle(): boolean {
