@@ -16,9 +16,14 @@ declare function registerProcessor(name: string, processor: typeof AudioWorkletP
 /** How far the wall clock may run ahead of the rendered time at once before the ear has heard a gap, in ms. */
 const GAP = 60;
 
+/** A press that the sleeping stream could not sound for this long is no longer expected, in ms. */
+const PATIENCE = 1000;
+
 class PelmatraProcessor extends AudioWorkletProcessor {
   private readonly player = new Player(sampleRate, Date.now() >>> 0, 2);
   private road: MessagePort | null = null;
+  /** When the newest press came that no block has sounded yet. */
+  private pressedAt = 0;
   private busy = 0;
   private worst = 0;
   private breaks = 0;
@@ -31,6 +36,7 @@ class PelmatraProcessor extends AudioWorkletProcessor {
     this.port.onmessage = ({ data }: MessageEvent<MessagePort>) => {
       this.road = data;
       data.onmessage = ({ data: order }: MessageEvent<Order>) => {
+        if (order.kind === 'command' && order.command[0] === 'trigger') this.pressedAt = Date.now();
         this.player.take(order);
         this.tell(null);
       };
@@ -39,6 +45,8 @@ class PelmatraProcessor extends AudioWorkletProcessor {
 
   process(_inputs: Float32Array[][], [output]: Float32Array[][]): boolean {
     const before = Date.now();
+    if (this.pressedAt && before - this.pressedAt > PATIENCE) this.player.dropWaiting();
+    this.pressedAt = 0;
     const left = output[0];
     this.player.render(left, output[1] ?? left, left.length);
     const after = Date.now();
