@@ -1,6 +1,7 @@
 /**
- * Overdrive, distortion and saturation: one road from the low cut to the tone, with three curves from soft to hard. The
- * curves give the mean of what lies between two frames instead of its value at each, so they fold far less treble back.
+ * Overdrive, distortion and saturation: one road from the low cut to the tone, with three curves from gentle to hard. A
+ * curve is not read at single frames but averaged over the way between them, which is what keeps the overtones it makes
+ * from folding back as whistles.
  */
 import { SectionChain, warped } from '../filters/section';
 import { shapeBell } from '../filters/state_variable';
@@ -9,23 +10,59 @@ import { type Effect, KNOB, onePole, settled } from './effect';
 
 export const CURVE = { gentle: 0, soft: 1, hard: 2 } as const;
 
-/** Below this distance the curve is taken at the middle: the mean would be a small number over a small one. */
-const CLOSE = 1e-5;
+/** Frames closer together than this are taken at their middle: their mean would be a tiny number over a tiny one. */
+const CLOSE = 1e-3;
+/** Where each curve has reached 1. */
+const GENTLE_END = 1.875;
+const SOFT_END = 1.5;
 
 function bend(curve: number, u: number): number {
-  if (curve === CURVE.gentle) return u / Math.sqrt(1 + u * u);
   const size = Math.abs(u);
   if (curve === CURVE.hard) return size < 1 ? u : u > 0 ? 1 : -1;
-  return size < 1.5 ? u - (4 / 27) * u * u * u : u > 0 ? 1 : -1;
+  if (curve === CURVE.soft) return size < SOFT_END ? u - (4 / 27) * u * u * u : u > 0 ? 1 : -1;
+  if (size >= GENTLE_END) return u > 0 ? 1 : -1;
+  const v = u / GENTLE_END;
+  const w = v * v;
+  return v * (1.875 - w * (1.25 - 0.375 * w));
 }
 
 /** The antiderivatives of the three. */
 function area(curve: number, u: number): number {
-  if (curve === CURVE.gentle) return Math.sqrt(1 + u * u);
   const size = Math.abs(u);
   const square = u * u;
   if (curve === CURVE.hard) return size < 1 ? square / 2 : size - 0.5;
-  return size < 1.5 ? square / 2 - (square * square) / 27 : size - 0.5625;
+  if (curve === CURVE.soft) return size < SOFT_END ? square / 2 - (square * square) / 27 : size - 0.5625;
+  if (size >= GENTLE_END) return size - 0.5859375;
+  const w = square / (GENTLE_END * GENTLE_END);
+  return GENTLE_END * w * (0.9375 - w * (0.3125 - 0.0625 * w));
+}
+
+/** The antiderivatives of those. */
+function volume(curve: number, u: number): number {
+  const size = Math.abs(u);
+  const square = u * u;
+  let beyond = 0;
+  if (curve === CURVE.hard) {
+    if (size < 1) return (square * u) / 6;
+    beyond = square / 2 - size / 2 + 1 / 6;
+  } else if (curve === CURVE.soft) {
+    if (size < SOFT_END) return square * u * (1 / 6 - square / 135);
+    beyond = square / 2 - 0.5625 * size + 0.225;
+  } else {
+    if (size < GENTLE_END) {
+      const w = square / (GENTLE_END * GENTLE_END);
+      return GENTLE_END * u * w * (0.3125 - w * (0.0625 - w / 112));
+    }
+    beyond = square / 2 - 0.5859375 * size + 0.25111607142857145;
+  }
+  return u > 0 ? beyond : -beyond;
+}
+
+/** The mean where the way turns back on itself: from `ends` out to `peak` and home again. */
+function turning(curve: number, ends: number, peak: number): number {
+  const apart = ends - peak;
+  if (Math.abs(apart) <= CLOSE) return bend(curve, 0.5 * (ends + peak));
+  return (2 / apart) * (area(curve, ends) + (volume(curve, peak) - volume(curve, ends)) / apart);
 }
 
 const CUT = 0;
@@ -35,8 +72,9 @@ const REST = 3;
 const OUT = 4;
 const TONE = 5;
 const COEFFICIENTS = 6;
-/** Low cut, last input of the curve and its area, tone, offset filter. */
-const SIDE = 5;
+/** Low cut, tone, offset filter; then the curve's last two inputs, the volume at the last and the mean area between. */
+const SIDE = 7;
+const LAST = 3;
 
 export class Drive implements Effect {
   private readonly now = new Float64Array(COEFFICIENTS);
@@ -48,7 +86,7 @@ export class Drive implements Effect {
   private moving = false;
   private fresh = true;
 
-  /** `reach` is the highest drive in dB. Only the harder two have voicing and low cut. */
+  /** `strength` is the highest drive in dB. Only the harder two curves have voicing and low cut. */
   constructor(
     private readonly rate: number,
     private readonly curve: number,
@@ -126,13 +164,16 @@ export class Drive implements Effect {
     const restStep = (goal[REST] - rest) * step;
     const outStep = (goal[OUT] - out) * step;
     const toneStep = (goal[TONE] - tone) * step;
-    let last = memory[m + 1];
-    let lastArea = memory[m + 2];
-    let dark = memory[m + 3];
-    let standing = memory[m + 4];
+    let dark = memory[m + 1];
+    let standing = memory[m + 2];
+    let last = memory[m + LAST];
+    let before = memory[m + LAST + 1];
+    let lastVolume = memory[m + LAST + 2];
+    let lastMean = memory[m + LAST + 3];
     if (Number.isNaN(last)) {
-      last = offset;
-      lastArea = area(curve, last);
+      last = before = offset;
+      lastVolume = volume(curve, offset);
+      lastMean = area(curve, offset);
     }
     for (let i = from; i < to; i++) {
       gain += gainStep;
@@ -141,25 +182,31 @@ export class Drive implements Effect {
       out += outStep;
       tone += toneStep;
       const u = io[i] * gain + offset;
-      const covered = area(curve, u);
+      const filled = volume(curve, u);
       const apart = u - last;
-      const y = Math.abs(apart) > CLOSE ? (covered - lastArea) / apart : bend(curve, 0.5 * (u + last));
+      const mean = Math.abs(apart) > CLOSE ? (filled - lastVolume) / apart : area(curve, 0.5 * (u + last));
+      const across = u - before;
+      const y = Math.abs(across) > CLOSE ? (2 * (mean - lastMean)) / across : turning(curve, 0.5 * (u + before), last);
+      before = last;
       last = u;
-      lastArea = covered;
+      lastVolume = filled;
+      lastMean = mean;
       dark += tone * ((y - rest) * out - dark);
       standing += offsetShare * (dark - standing);
       io[i] = dark - standing;
     }
-    memory[m + 1] = last;
-    memory[m + 2] = lastArea;
-    memory[m + 3] = settled(dark);
-    memory[m + 4] = settled(standing);
+    memory[m + 1] = settled(dark);
+    memory[m + 2] = settled(standing);
+    memory[m + LAST] = last;
+    memory[m + LAST + 1] = before;
+    memory[m + LAST + 2] = lastVolume;
+    memory[m + LAST + 3] = lastMean;
   }
 
   clear(): void {
     this.memory.fill(0);
     // The curve starts where silence lies on it, which only the first tuning knows.
-    this.memory[1] = this.memory[SIDE + 1] = Number.NaN;
+    this.memory[LAST] = this.memory[SIDE + LAST] = Number.NaN;
     this.voicing.clear();
     this.voiced = false;
     this.fresh = true;
