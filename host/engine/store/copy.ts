@@ -22,7 +22,7 @@ import {
 import type { Ids } from './ids';
 import { overrideRecord, padRecord } from './records';
 import { linkOf } from './targets';
-import { withFields } from './tree';
+import { highest, withFields } from './tree';
 
 /** Where a track's id leads in the new place, "" when nothing there stands for it. */
 export type TrackWay = (track: TrackId) => TrackId | '';
@@ -110,7 +110,7 @@ export function renumbered(pad: Pad, ids: Ids): { readonly pad: Pad; readonly mo
       lfos: numbered('lfo', pad.lfos),
       modOrder: order,
       ccMap,
-      nextModId: mods.size ? Math.max(...mods.values()) + 1 : pad.nextModId,
+      nextModId: mods.size ? highest(mods.values()) + 1 : pad.nextModId,
     }),
   };
 }

@@ -39,7 +39,7 @@ import {
 import { emptyKit, NEW_KIT_FX } from './edits/kits';
 import { type Counters, ID_NUMBER_CEILING, Ids } from './ids';
 import { fitted, newTiming } from './kit_fit';
-import { freeTarget, readMods, readOverride, readParams } from './read_mods';
+import { freeTarget, MOD_ID_CEILING, readMods, readOverride, readParams } from './read_mods';
 import { isRecord, type Raw, Reader } from './reader';
 import {
   BPM,
@@ -60,6 +60,7 @@ import {
   stepRecord,
 } from './records';
 import { Claims, Leads, Repairs } from './repair';
+import { highest } from './tree';
 import { isKitFxParam, isTrackParam, isVoiceParam, storedParam, withPlaceParams } from './voice_params';
 
 export interface Loaded {
@@ -105,7 +106,7 @@ interface KitLeads {
   readonly tracks: Leads<TrackId>;
   readonly order: readonly TrackId[];
   /** What the repairs call each track. */
-  readonly names: readonly string[];
+  readonly names: ReadonlyMap<unknown, string>;
 }
 
 class DocumentReader {
@@ -194,7 +195,7 @@ class DocumentReader {
   private freshKit(): { id: KitId; name: string; branch: KitBranch } {
     const id = this.claims.claim('kit', null);
     this.kits.add(id, id);
-    this.tracks.set(id, { tracks: new Leads(), order: [], names: [] });
+    this.tracks.set(id, { tracks: new Leads(), order: [], names: new Map() });
     return { id, name: 'Kit 1', branch: { ...emptyKit, fxParams: NEW_KIT_FX } };
   }
 
@@ -218,7 +219,7 @@ class DocumentReader {
       const names = raws.map(
         (pad, at) => (typeof pad.name === 'string' && pad.name) || UNNAMED_TRACK_PREFIX + (at + 1),
       );
-      this.tracks.set(id, { tracks, order, names });
+      this.tracks.set(id, { tracks, order, names: new Map(order.map((track, at) => [track, names[at]])) });
       const pads: Record<TrackId, Pad> = {};
       raws.forEach((pad, at) => {
         pads[order[at]] = this.repairs.at(names[at], () => this.pad(pad, order[at], at, tracks));
@@ -264,8 +265,9 @@ class DocumentReader {
   private pad(raw: Raw, id: TrackId, place: number, tracks: Leads<TrackId>): Pad {
     const read = this.reader(raw);
     const { envs, lfos, order } = readMods(read, this.ids, false);
-    const newest = Math.max(0, ...envs.map((env) => env.id), ...lfos.map((lfo) => lfo.id));
-    const nextModId = Math.max(read.whole('nextModId', 0, 2 ** 31, 0), newest && newest + 1);
+    const newest = highest([...envs, ...lfos].map((mod) => mod.id));
+    const given = read.whole('nextModId', 0, MOD_ID_CEILING, 0);
+    const nextModId = Math.max(given < MOD_ID_CEILING / 2 ? given : 0, newest && newest + 1);
     this.ids.used('mod', nextModId - 1);
     const params = readParams(read, (name, value) => this.param(name, value, tracks, isVoiceParam));
     return padRecord({
@@ -348,7 +350,7 @@ class DocumentReader {
     const parts = new Map<TrackId, ReturnType<DocumentReader['part']>>();
     for (const [given, raw] of Object.entries(raws)) {
       const track = kit.tracks.to(given);
-      const name = kit.names[kit.order.indexOf(track as TrackId)] ?? given;
+      const name = kit.names.get(track) ?? given;
       const part = this.repairs.at(name, () => this.part(this.reader(isRecord(raw) ? raw : {}), kit.tracks));
       if (track && !parts.has(track)) parts.set(track, part);
       else if (part.steps.length || part.lanes.length)
@@ -376,7 +378,7 @@ class DocumentReader {
     const tracks = new Leads<TrackId>();
     for (const id of given) tracks.add(id, id as TrackId);
     const order = given as TrackId[];
-    return fitted({ order, ...this.music(read, { tracks, order, names: [] }) }, kit.order);
+    return fitted({ order, ...this.music(read, { tracks, order, names: new Map() }) }, kit.order);
   }
 
   private part(read: Reader, tracks: Leads<TrackId>) {
@@ -456,10 +458,11 @@ class DocumentReader {
   }
 
   private song(patterns: readonly PatternHead[]): readonly SongRow[] {
+    const heads = new Map(patterns.map((head) => [head.id, head]));
     return this.records(this.top, 'songArrangement').flatMap((raw, place) => {
       const read = this.reader(raw);
       const pattern = this.patterns.to(raw.pattern);
-      const head = patterns.find(({ id }) => id === pattern);
+      const head = pattern && heads.get(pattern);
       if (!head) {
         this.repairs.wrong('songArrangement', `Song row ${place + 1}: its pattern is missing`);
         return [];

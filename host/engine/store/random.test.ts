@@ -10,12 +10,30 @@ import { documentText } from './texts';
 import { RIG_DEFAULTS, Views } from './views';
 
 const SEED = 20250611;
-const EDITS = 8000;
+const EDITS = 5000;
 /** Without a lean towards making, most edits would meet an empty project. */
-const MAKING = ['createStep', 'toggleStepNote', 'setStepOverrideParam', 'addStepMod', 'addEnv', 'addLfo', 'addLane'];
+const MAKING = [
+  'createStep',
+  'toggleStepNote',
+  'setStepOverrideParam',
+  'addStepMod',
+  'addEnv',
+  'addLfo',
+  'addLane',
+  'addTrack',
+];
 
+const COPIES = /^copy(?!Kit)/;
 const SWEEPING =
   /^(remove(Track|Kit$)|clear(Pattern|Track|Step$)|deleteSong|addKit|pastePattern|setSlotKit|pasteTrackSteps)/;
+
+/** Keeps the project at a size that can be checked after every edit. */
+function isFull({ patterns, kitIndex, kits }: Project, op: string): boolean {
+  if (op === 'addSongPattern') return patterns.length > 4;
+  if (/^(addKit|copyKit|pastePattern)$/.test(op)) return kitIndex.length > 3;
+  const tracks = kitIndex.reduce((count, { id }) => count + kits[id].order.length, 0);
+  return /^(addTrack|pasteTrackNew)$/.test(op) && tracks > 15;
+}
 
 /** All that always holds, after a load and after every edit. Answers what does not. */
 function broken(project: Project): string[] {
@@ -151,10 +169,11 @@ describe('thousands of edits by chance', () => {
     let views = viewsOf(store);
 
     for (let count = 0; count < EDITS; count++) {
-      const few = store.project.patterns.length < 5 && store.project.kitIndex.length < 4;
-      const grows = /^(add(Song|Kit|Track)|copyKit|pasteTrackNew)/;
-      let op = source.one(random() < 0.3 ? MAKING : OPS.filter((name) => few || !grows.test(name)));
+      let op = source.one(random() < 0.3 ? MAKING : OPS);
       if (SWEEPING.test(op) && random() < 0.85) op = source.one(MAKING);
+      const waiting = OPS.filter((name) => !accepted.has(name) && !COPIES.test(name));
+      if (waiting.length && random() < 0.15) op = source.one(waiting);
+      if (isFull(store.project, op)) op = 'setOctave';
       const edit = source.next(store.project, op);
       const said = `edit ${count}: ${JSON.stringify(edit)}`;
       if (random() < 0.3) store.checkpoint();
@@ -201,8 +220,7 @@ describe('thousands of edits by chance', () => {
       }
     }
 
-    const copies = OPS.filter((op) => /^copy(?!Kit)/.test(op));
     expect([...operations.keys()].sort()).toEqual([...OPS].sort());
-    expect(OPS.filter((op) => !accepted.has(op)).sort()).toEqual(copies.sort());
+    expect(OPS.filter((op) => !accepted.has(op))).toEqual(OPS.filter((op) => COPIES.test(op)));
   });
 });

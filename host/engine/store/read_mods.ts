@@ -8,7 +8,7 @@ import { type Mods, type TargetForm, targetForm } from './targets';
 export const MOD_WORDS = { env: 'envelope', lfo: 'LFO' } as const;
 
 /** Above these numbers a document's modulators get new ones: one counter must serve them all. */
-const MOD_ID_CEILING = 2 ** 31;
+export const MOD_ID_CEILING = 2 ** 31;
 
 /** The target, or none when it names nothing or is taken. */
 export function freeTarget(

@@ -74,7 +74,7 @@ export class ProjectStore {
       this.history.note(before, next, () => savedBefore);
     }
     this.project = next;
-    return this.tell(before, savedBefore, own, origin);
+    return this.stampAndTell(before, savedBefore, own, origin);
   }
 
   /** A change that is a history entry of its own. */
@@ -153,7 +153,7 @@ export class ProjectStore {
     this.mark.set(saved === undefined ? project : saved);
     this.project = project;
     this.views.install(this.generation + 1);
-    this.tell(before, savedBefore, [], origin);
+    this.tell(before, savedBefore, origin);
   }
 
   /** The document as it is saved; "null" before there is any. */
@@ -251,7 +251,7 @@ export class ProjectStore {
       this.session ??= new PreviewSession();
       this.session.remember(piece, savedBefore);
       this.project = tree;
-      return this.tell(before, savedBefore, [], { kind: 'preview' });
+      return this.stampAndTell(before, savedBefore, [], { kind: 'preview' });
     });
   }
 
@@ -263,7 +263,7 @@ export class ProjectStore {
     this.session = null;
     if (keep && savedBefore !== before) this.history.enter(savedBefore);
     if (!keep) this.project = savedBefore;
-    this.tell(before, savedBefore, [], { kind: 'preview' });
+    this.stampAndTell(before, savedBefore, [], { kind: 'preview' });
   }
 
   /** Runs something that may be refused: then it answers 0 and leaves no trace, not even in the ids. */
@@ -289,11 +289,14 @@ export class ProjectStore {
     return 1;
   }
 
-  private tell(before: Project, savedBefore: Project, own: readonly string[], origin: Origin): number {
+  private stampAndTell(before: Project, savedBefore: Project, own: readonly string[], origin: Origin): number {
+    this.views.stamp(this.generation + 1, before, this.project, own);
+    return this.tell(before, savedBefore, origin);
+  }
+
+  private tell(before: Project, savedBefore: Project, origin: Origin): number {
     const gen = ++this.generation;
-    const after = this.project;
-    this.views.stamp(gen, before, after, own);
-    const change = { gen, before, after, origin, savedBefore, savedAfter: this.settled };
+    const change = { gen, before, after: this.project, origin, savedBefore, savedAfter: this.settled };
     for (const listener of this.listeners) listener(change);
     return gen;
   }

@@ -108,6 +108,12 @@ export function placeBefore(list: readonly { readonly id: string }[], before: st
   return at < 0 ? refuse() : at;
 }
 
+export function highest(numbers: Iterable<number>): number {
+  let most = 0;
+  for (const number of numbers) if (number > most) most = number;
+  return most;
+}
+
 export function headOf(project: Project, pattern: PatternId): PatternHead {
   return present(project.patterns.find((head) => head.id === pattern));
 }

@@ -24,7 +24,7 @@ import {
   withSpeed,
 } from '../records';
 import { isControlTarget, linkAllowed, linkOf, type Mods, targetForm } from '../targets';
-import { headOf, padOf, present, refuse, withPad } from '../tree';
+import { headOf, highest, padOf, present, refuse, withPad } from '../tree';
 import { played } from '../voice_params';
 import { cellOf } from './cells';
 import { type CopiedMod, copying, type Desk, homeView, showing, stepsView } from './operation';
@@ -48,8 +48,8 @@ const padOwner: Owner = {
   withMods(project, edit, { envs, lfos, order }) {
     const pad = padOf(project, edit.pad);
     const known = new Set([...(pad.envs ?? []), ...(pad.lfos ?? [])].map(({ id }) => id));
-    const minted = [...envs, ...lfos].filter(({ id }) => !known.has(id)).map(({ id }) => id + 1);
-    const nextModId = minted.length ? Math.max(...minted) : pad.nextModId;
+    const minted = [...envs, ...lfos].filter(({ id }) => !known.has(id)).map(({ id }) => id);
+    const nextModId = minted.length ? highest(minted) + 1 : pad.nextModId;
     return withPad(project, edit.pad, padRecord({ ...pad, envs, lfos, modOrder: order, nextModId }));
   },
   bpm: (project) => headOf(project, project.cursor.currentSongPattern).bpm,
