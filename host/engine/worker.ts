@@ -3,12 +3,14 @@
 import { Road } from '../sound/transport/road';
 import { Takes } from '../sound/transport/take';
 import { liveActions } from './calls/live';
+import { midiActions } from './calls/midi';
 import { playActions } from './calls/play';
 import { storeActions } from './calls/store';
 import { streamActions } from './calls/stream';
 import { AUDIO_ENGINE_ANSWERS, FILE_STORE_ANSWERS } from './calls/unbuilt';
 import { type Action, type Actions, Door } from './door';
 import { LiveFile } from './live/live_file';
+import { MidiRig } from './midi_rig';
 import { ProjectStore } from './store/store';
 import { Stream } from './stream';
 
@@ -47,6 +49,7 @@ door.services = {
     storeActions(store),
     liveActions(live, store, road),
     playActions(road, takeIn),
+    midiActions(new MidiRig(store, door)),
     streamActions(new Stream(door, road)),
   ),
   FileStorePlugin: service(FILE_STORE_ANSWERS),
