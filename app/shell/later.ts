@@ -3,6 +3,7 @@
 
 import type { KitId, RowId, TrackId } from '../../vocabulary';
 import type { Incident } from '../engine/audio_engine_plugin';
+import type { CcConfig } from '../ui/value_dialog';
 import { installMixin, type PelmatraApp } from './app';
 
 /** Controls that are not drawn, or inert, because their action is not built: a button that does nothing is worse. */
@@ -29,6 +30,12 @@ export class AppLater {
   _reflectPadCcKnob(_track: TrackId | null, _kind: string, _address: number, _value: number): void {}
   _reflectVoiceParam(_track: TrackId | null, _paramId: number, _value: number): void {}
   _reflectKitFxParam(_kit: KitId | null, _paramId: number, _value: number): void {}
+  _padCCConfig(_track: TrackId | null, _param: string, _min: number, _max: number): CcConfig | null {
+    return null;
+  }
+  _kitFxCCConfig(_kit: KitId | null, _param: string, _min: number, _max: number): CcConfig | null {
+    return null;
+  }
   _applyModParamCc(_track: TrackId | null, _isEnv: boolean, _mod: number, _field: number, _value: number): void {}
   _flushPendingCcKnobs(): boolean {
     return false;
