@@ -13,10 +13,11 @@ const LOG2_E = Math.LOG2E;
 const DB_TO_LOG2 = 0.16609640474436813;
 const LOG2_TO_DB = 6.020599913279624;
 
-/** 2^n for every whole n that a number can hold, from -1074 on. */
-const powersOfTwo = new Float64Array(2098);
-for (let n = 0, up = 1; n <= 1023; n++, up *= 2) powersOfTwo[n + 1074] = up;
-for (let n = 1, down = 0.5; n <= 1074; n++, down *= 0.5) powersOfTwo[1074 - n] = down;
+/** 2^n for every whole n that a number can hold, from -1075 (0 by then) to 1024 (infinity). */
+const LOWEST_POWER = -1075;
+const powersOfTwo = new Float64Array(2100);
+for (let n = 0, up = 1; n <= 1024; n++, up *= 2) powersOfTwo[n - LOWEST_POWER] = up;
+for (let n = -1, down = 0.5; n >= LOWEST_POWER; n--, down *= 0.5) powersOfTwo[n - LOWEST_POWER] = down;
 
 const asNumber = new Float64Array(1);
 const asWords = new Int32Array(asNumber.buffer);
@@ -72,28 +73,26 @@ export function tan(x: number): number {
   return odd === 0 ? sineNear(r) / cosineNear(r) : -cosineNear(r) / sineNear(r);
 }
 
+/** 2^x for x near 0: only to build the table below. */
+function exp2Near(x: number): number {
+  const r = x * Math.LN2;
+  let sum = 1;
+  for (let n = 24; n > 0; n--) sum = 1 + (r * sum) / n;
+  return sum;
+}
+
+const PARTS = 1024;
+const partPowers = Float64Array.from({ length: PARTS }, (_, k) => exp2Near(k / PARTS));
+const PART_LN2 = Math.LN2 / PARTS;
+
+/** Small enough for every caller to take it in: pitches and filters ask for it all the time. */
 export function exp2(x: number): number {
-  if (!(x > -1074)) return Number.isNaN(x) ? x : 0;
-  if (x >= 1024) return Number.POSITIVE_INFINITY;
-  const n = Math.min(1023, Math.floor(x + 0.5));
-  const r = (x - n) * LN2;
-  const near =
-    1 +
-    r *
-      (1 +
-        r *
-          (1 / 2 +
-            r *
-              (1 / 6 +
-                r *
-                  (1 / 24 +
-                    r *
-                      (1 / 120 +
-                        r *
-                          (1 / 720 +
-                            r *
-                              (1 / 5040 + r * (1 / 40320 + r * (1 / 362880 + r * (1 / 3628800 + r / 39916800))))))))));
-  return near * powersOfTwo[n + 1074];
+  const held = Math.min(1024, Math.max(LOWEST_POWER, x));
+  const n = Math.floor(held);
+  const parts = (held - n) * PARTS;
+  const k = parts | 0;
+  const r = (parts - k) * PART_LN2;
+  return powersOfTwo[n - LOWEST_POWER] * partPowers[k] * (1 + r * (1 + r * (0.5 + r * (1 / 6))));
 }
 
 /** Minus infinity at 0, no number below. */

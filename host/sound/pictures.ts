@@ -381,7 +381,7 @@ export function adsrShape(
 ): Float32Array {
   const envelope = new Envelope();
   const held = Math.min(1, Math.max(0, sustain));
-  envelope.set(STAGE_FRAMES, 0, STAGE_FRAMES, held, STAGE_FRAMES, Math.min(1, Math.max(0, curve)), false);
+  envelope.knobs.set([STAGE_FRAMES, 0, STAGE_FRAMES, held, STAGE_FRAMES, Math.min(1, Math.max(0, curve)), 0]);
   const times = [attack, decay, release].map((time) => Math.max(time, 0.001));
   const scale = (1 - HELD_SHARE) / (times[0] + times[1] + times[2]);
   const pairs = [0, 0];

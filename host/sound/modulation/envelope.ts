@@ -6,6 +6,8 @@ import { exp } from '../maths';
 
 export const STAGE = { off: 0, attack: 1, hold: 2, decay: 3, sustain: 4, release: 5 } as const;
 
+export const ENV = { attack: 0, hold: 1, decay: 2, sustain: 3, release: 4, curve: 5, shot: 6 } as const;
+
 /** Longest stretch that is drawn as a straight line, in frames. */
 const STEP = 16;
 
@@ -16,36 +18,11 @@ export class Envelope {
   private progress = 0;
   private from = 0;
 
-  private attack = 1;
-  private hold = 0;
-  private decay = 1;
-  private sustain = 0;
-  private release = 1;
+  /** Times in frames, Sustain and Curve, by `ENV`. A shot runs through whatever the gate does: it holds, then decays. */
+  readonly knobs = new Float64Array(7);
   private bend = 0;
   private bendOver = 1;
   private curve = -1;
-
-  /** Times in frames. A `shot` runs through whatever the gate does: it holds, then decays to silence. */
-  set(
-    attack: number,
-    hold: number,
-    decay: number,
-    sustain: number,
-    release: number,
-    curve: number,
-    shot: boolean,
-  ): void {
-    this.attack = attack;
-    this.hold = shot ? hold : 0;
-    this.decay = decay;
-    this.sustain = shot ? 0 : sustain;
-    this.release = release;
-    if (curve !== this.curve) {
-      this.curve = curve;
-      this.bend = 7 * (1 - curve) + 0.05;
-      this.bendOver = 1 / (1 - exp(-this.bend));
-    }
-  }
 
   /** Rises from where it stands. */
   start(): void {
@@ -63,7 +40,7 @@ export class Envelope {
 
   /** At 0 for good, unless it starts again. */
   get over(): boolean {
-    return this.stage === STAGE.off || (this.stage === STAGE.sustain && this.level === 0 && this.sustain === 0);
+    return this.stage === STAGE.off || (this.stage === STAGE.sustain && this.level === 0 && this.held() === 0);
   }
 
   /** Moves on and answers the level reached. */
@@ -88,6 +65,10 @@ export class Envelope {
     }
   }
 
+  private held(): number {
+    return this.knobs[ENV.shot] === 0 ? this.knobs[ENV.sustain] : 0;
+  }
+
   private enter(stage: number): void {
     this.stage = stage;
     this.from = this.level;
@@ -99,19 +80,19 @@ export class Envelope {
     let time: number;
     switch (this.stage) {
       case STAGE.attack:
-        time = this.attack;
+        time = this.knobs[ENV.attack];
         break;
       case STAGE.hold:
-        time = this.hold;
+        time = this.knobs[ENV.hold];
         break;
       case STAGE.decay:
-        time = this.decay;
+        time = this.knobs[ENV.decay];
         break;
       case STAGE.release:
-        time = this.release;
+        time = this.knobs[ENV.release];
         break;
       case STAGE.sustain:
-        this.level = this.sustain;
+        this.level = this.held();
         return most;
       default:
         this.level = 0;
@@ -130,9 +111,14 @@ export class Envelope {
   private levelAt(u: number): number {
     if (this.stage === STAGE.attack) return this.from + (1 - this.from) * u;
     if (this.stage === STAGE.hold) return 1;
+    if (this.knobs[ENV.curve] !== this.curve) {
+      this.curve = this.knobs[ENV.curve];
+      this.bend = 7 * (1 - this.curve) + 0.05;
+      this.bendOver = 1 / (1 - exp(-this.bend));
+    }
     const covered = (1 - exp(-this.bend * u)) * this.bendOver;
     // A decay starts at the top; only the sustain it aims at may move meanwhile.
-    if (this.stage === STAGE.decay) return 1 + (this.sustain - 1) * covered;
+    if (this.stage === STAGE.decay) return 1 + (this.held() - 1) * covered;
     return this.from * (1 - covered);
   }
 
@@ -140,13 +126,13 @@ export class Envelope {
     switch (this.stage) {
       case STAGE.attack:
         this.level = 1;
-        this.enter(this.hold >= 1 ? STAGE.hold : STAGE.decay);
+        this.enter(this.knobs[ENV.shot] === 1 && this.knobs[ENV.hold] >= 1 ? STAGE.hold : STAGE.decay);
         break;
       case STAGE.hold:
         this.enter(STAGE.decay);
         break;
       case STAGE.decay:
-        this.level = this.sustain;
+        this.level = this.held();
         this.enter(STAGE.sustain);
         break;
       default:

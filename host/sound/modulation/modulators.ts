@@ -2,11 +2,11 @@
  * The running modulators of one owner: a track's own, or those inside one of its voices. A voice's set reads what it
  * shares with all others from the track's.
  */
-import { LFO_TYPE_IDS, LFO_WAVE_IDS } from '../../../vocabulary/index';
+import { LFO_TYPE_IDS } from '../../../vocabulary/index';
 import { hash32 } from '../maths';
 import { DrawnEnvelope } from './drawn_envelope';
-import { Envelope } from './envelope';
-import { lfoWave } from './lfo';
+import { ENV, Envelope } from './envelope';
+import { cyclicWave, isRandom, randomWave } from './lfo';
 import { CYCLE_BEATS, FIELD, FIELDS, MOD_KIND, type ModProgram, movedField, SCOPE } from './program';
 
 /** The musical time that modulators and lanes follow. */
@@ -46,6 +46,8 @@ export class Modulators {
   program: ModProgram = NONE;
   /** What each modulator gives now, its depth included: a share of its target's range. */
   outputs = new Float64Array(0);
+  /** The program's fields, moved by links. */
+  private fields = new Float64Array(0);
   /** What links add to each field, as a share of its range. */
   private travels = new Float64Array(0);
   private linked = new Uint8Array(0);
@@ -73,6 +75,7 @@ export class Modulators {
     const { envelopes, drawn, places, anchors, speeds, levels, outputs } = this;
     this.program = program;
     this.outputs = new Float64Array(count);
+    this.fields = program.fields.slice();
     this.travels = new Float64Array(count * FIELDS);
     this.linked = new Uint8Array(count);
     this.places = new Float64Array(count);
@@ -120,17 +123,13 @@ export class Modulators {
   }
 
   private startLfo(i: number, pulse: Pulse): void {
-    const { program } = this;
-    const mode = program.modes[i];
+    const mode = this.program.modes[i];
     if (mode === LFO_TYPE_IDS.continuous) return;
-    const at = i * FIELDS;
-    if (mode === LFO_TYPE_IDS.hold) {
-      // The wave as it would run freely, frozen at this moment.
-      const place =
-        pulse.frame * this.speedOf(i, program.fields[at + FIELD.speed], program.fields[at + FIELD.syncDiv], pulse);
-      this.levels[i] = lfoWave(program.waves[i], place, program.fields[at + FIELD.offset], this.seedOf(i, pulse));
-    }
     this.places[i] = 0;
+    this.anchors[i] = 0;
+    this.speeds[i] = 0;
+    // What is held is the wave as it runs freely, frozen at this moment.
+    if (mode === LFO_TYPE_IDS.hold) this.runLfo(i, pulse);
     this.anchors[i] = pulse.frame;
   }
 
@@ -155,56 +154,50 @@ export class Modulators {
    * of a voice.
    */
   run(pulse: Pulse, frames: number, shared: Modulators | null): void {
-    const { program, scope, outputs, travels } = this;
-    const { order, scopes, linkTo, linkField, fields } = program;
+    const { program, scope, outputs, travels, levels, fields } = this;
+    const { order, scopes, linkTo, linkField, kinds } = program;
     if (this.hasLinks) travels.fill(0);
     for (let k = 0; k < order.length; k++) {
       const i = order[k];
       if (scopes[i] === scope) {
+        if (this.linked[i] === 1) this.moveFields(i);
         const at = i * FIELDS;
-        const depth = this.field(i, at, FIELD.depth);
-        outputs[i] =
-          program.kinds[i] === MOD_KIND.lfo
-            ? depth * this.lfo(i, at, pulse)
-            : depth * (1 - fields[at + FIELD.velocity] * (1 - this.velocity)) * this.envelope(i, at, pulse, frames);
+        let depth = fields[at + FIELD.depth];
+        if (kinds[i] === MOD_KIND.lfo) {
+          if (program.modes[i] !== LFO_TYPE_IDS.hold) this.runLfo(i, pulse);
+        } else {
+          depth *= 1 - fields[at + FIELD.velocity] * (1 - this.velocity);
+          this.runEnvelope(i, pulse, frames);
+        }
+        outputs[i] = depth * levels[i];
       } else if (shared !== null) outputs[i] = shared.outputs[i];
       else continue;
       if (linkTo[i] >= 0) travels[linkTo[i] * FIELDS + linkField[i]] += outputs[i];
     }
   }
 
-  private field(i: number, at: number, field: number): number {
-    const value = this.program.fields[at + field];
-    if (this.linked[i] === 0) return value;
-    const travel = this.travels[at + field];
-    return travel === 0 ? value : movedField(field, value, travel);
+  private moveFields(i: number): void {
+    const { fields, travels, program } = this;
+    for (let field = 0; field < FIELDS; field++) {
+      const at = i * FIELDS + field;
+      fields[at] = travels[at] === 0 ? program.fields[at] : movedField(field, program.fields[at], travels[at]);
+    }
   }
 
-  private speedOf(i: number, speed: number, division: number, pulse: Pulse): number {
-    if (this.program.synced[i] === 0) return speed / pulse.rate;
-    return pulse.beatsPerFrame / CYCLE_BEATS[Math.floor(division + 0.5)];
-  }
-
-  private seedOf(i: number, pulse: Pulse): number {
-    return hash32(pulse.seed, this.owner, this.program.ids[i], 0);
-  }
-
-  private lfo(i: number, at: number, pulse: Pulse): number {
-    const { program, places, anchors, speeds } = this;
+  private runLfo(i: number, pulse: Pulse): void {
+    const { program, places, anchors, speeds, fields, levels } = this;
+    const at = i * FIELDS;
     const mode = program.modes[i];
-    if (mode === LFO_TYPE_IDS.hold) return this.levels[i];
-    const division = this.field(i, at, FIELD.syncDiv);
-    const speed = this.speedOf(i, this.field(i, at, FIELD.speed), division, pulse);
-    const free = mode === LFO_TYPE_IDS.continuous;
-    if (free && program.synced[i] === 1 && pulse.playing) {
-      places[i] = pulse.beat / CYCLE_BEATS[Math.floor(division + 0.5)];
+    const synced = program.synced[i] === 1;
+    const beats = CYCLE_BEATS[Math.floor(fields[at + FIELD.syncDiv] + 0.5)];
+    const speed = synced ? pulse.beatsPerFrame / beats : fields[at + FIELD.speed] / pulse.rate;
+    if (synced && mode === LFO_TYPE_IDS.continuous && pulse.playing) {
+      places[i] = pulse.beat / beats;
       anchors[i] = pulse.frame;
-    } else if (speed !== speeds[i]) {
+    } else if (speed !== speeds[i] && speeds[i] !== 0) {
       // A new speed counts from here; the first one from the core's beginning or the note's.
-      if (speeds[i] !== 0) {
-        places[i] += (pulse.frame - anchors[i]) * speeds[i];
-        anchors[i] = pulse.frame;
-      }
+      places[i] += (pulse.frame - anchors[i]) * speeds[i];
+      anchors[i] = pulse.frame;
     }
     speeds[i] = speed;
     let place = places[i] + (pulse.frame - anchors[i]) * speed;
@@ -212,36 +205,35 @@ export class Modulators {
     if (mode === LFO_TYPE_IDS['single-shot']) place = Math.min(place, 1 - 1e-9);
     else if (mode === LFO_TYPE_IDS['half-shot']) place = Math.min(place, 0.5 - 1e-9);
     const wave = program.waves[i];
-    const offset = wave === LFO_WAVE_IDS.drift ? 0 : this.field(i, at, FIELD.offset);
-    return lfoWave(wave, place, offset, this.seedOf(i, pulse));
+    const offset = fields[at + FIELD.offset];
+    levels[i] = isRandom(wave)
+      ? randomWave(wave, place, offset, hash32(pulse.seed, this.owner, program.ids[i], 0))
+      : cyclicWave(wave, place, offset);
   }
 
-  private envelope(i: number, at: number, pulse: Pulse, frames: number): number {
-    const { program } = this;
+  private runEnvelope(i: number, pulse: Pulse, frames: number): void {
+    const { program, fields, levels } = this;
+    const at = i * FIELDS;
     if (program.kinds[i] === MOD_KIND.adsr) {
       const envelope = this.envelopes[i];
-      envelope.set(
-        this.field(i, at, FIELD.attack) * pulse.rate,
-        0,
-        this.field(i, at, FIELD.decay) * pulse.rate,
-        this.field(i, at, FIELD.sustain),
-        this.field(i, at, FIELD.release) * pulse.rate,
-        this.field(i, at, FIELD.curve),
-        false,
-      );
-      return envelope.advance(frames);
+      const { knobs } = envelope;
+      knobs[ENV.attack] = fields[at + FIELD.attack] * pulse.rate;
+      knobs[ENV.decay] = fields[at + FIELD.decay] * pulse.rate;
+      knobs[ENV.sustain] = fields[at + FIELD.sustain];
+      knobs[ENV.release] = fields[at + FIELD.release] * pulse.rate;
+      knobs[ENV.curve] = fields[at + FIELD.curve];
+      envelope.advance(frames);
+      levels[i] = envelope.level;
+      return;
     }
     const share =
       program.synced[i] === 1
-        ? (pulse.beatsPerFrame * 4) / this.field(i, at, FIELD.timeSteps)
-        : 1 / (this.field(i, at, FIELD.timeSecs) * pulse.rate);
-    return this.drawn[i].advance(
-      frames * share,
-      program.points[i],
-      program.modes[i],
-      this.field(i, at, FIELD.sustainStart),
-      this.field(i, at, FIELD.sustainLength),
-    );
+        ? (pulse.beatsPerFrame * 4) / fields[at + FIELD.timeSteps]
+        : 1 / (fields[at + FIELD.timeSecs] * pulse.rate);
+    const drawn = this.drawn[i];
+    const start = fields[at + FIELD.sustainStart];
+    drawn.advance(frames * share, program.points[i], program.modes[i], start, fields[at + FIELD.sustainLength]);
+    levels[i] = drawn.level;
   }
 
   /** How far all modulators together move the slot of a route, as a share of its range. */

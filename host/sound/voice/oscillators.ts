@@ -44,7 +44,6 @@ export interface OscillatorTap {
   shape(loudness: Float32Array, from: number, to: number): void;
 }
 
-const nextSpeeds = new Float64Array(OSCILLATORS);
 /** What reaches each oscillator in the running stretch, as bits. */
 const MOVED = 1;
 const SPED = 2;
@@ -141,13 +140,14 @@ export class Oscillators {
     }
     unison.start(copies, values);
     pitch.start(values, drum, velocity);
-    for (let k = 0; k < OSCILLATORS; k++) this.speeds[k] = pitch.speed(k, values, sounds[k], 0);
+    pitch.run(values, sounds, 0);
     this.keep(values);
   }
 
   private keep(values: Float64Array): void {
     for (let k = 0; k < OSCILLATORS; k++) {
       const at = k * OSC_STRIDE;
+      this.speeds[k] = this.pitch.speeds[k];
       this.levels[k] = values[at + OSC.Gain];
       this.shapes[k] = shapeOf(values, at);
       this.folds[k] = values[at + OSC.Fold];
@@ -159,17 +159,16 @@ export class Oscillators {
 
   /** Adds frames `from` to `to` to the doors, which the voice has emptied. `values` hold at the end of the stretch. */
   render(values: Float64Array, from: number, to: number): void {
-    const { speeds, unison, pitch, entered } = this;
+    const { unison, pitch, entered } = this;
     entered.fill(0);
     unison.place(values);
-    for (let k = 0; k < OSCILLATORS; k++) nextSpeeds[k] = pitch.speed(k, values, this.sounds[k], to - from);
+    pitch.run(values, this.sounds, to - from);
     for (let c = 0; c < unison.copies; c++) {
       reached.fill(0);
       for (let k = OSCILLATORS - 1; k >= 0; k--) {
         if (values[k * OSC_STRIDE + OSC.Type] !== OSC_TYPE_IDS.disabled) this.renderOne(values, k, c, from, to);
       }
     }
-    for (let k = 0; k < OSCILLATORS; k++) speeds[k] = nextSpeeds[k];
     this.keep(values);
   }
 
@@ -180,21 +179,20 @@ export class Oscillators {
     const place = k * MOD_PLACES + (k === 0 ? 0 : values[at + OSC.Mod]);
     let does = modKinds[place];
     if (acyclic[type] === 1 && (does === SYNC || does === SOFT_SYNC)) does = -1;
-    const ratio = this.unison.ratios[copy];
-    const speedFrom = this.speeds[k] * ratio;
-    const speedTo = nextSpeeds[k] * ratio;
     const comes = reached[k];
     const target = modTargets[place];
     if (does === SYNC || does === SOFT_SYNC) {
       const factors = (comes & SPED) !== 0 ? speedFactors[k] : null;
-      markRestarts(this.cyclic, i, restarts[target], from, to, speedFrom, speedTo, factors);
+      const ratio = this.unison.ratios[copy];
+      const speed = this.speeds[k] * ratio;
+      markRestarts(this.cyclic, i, restarts[target], from, to, speed, this.pitch.speeds[k] * ratio, factors);
       reached[target] |= does === SYNC ? RESTARTED : RESTARTED | SOFTLY;
       syncDepths[target] = Math.min(1, values[at + OSC.ModDepth]);
       syncSweeps[target] = values[at + OSC.SyncSweep];
       does = -1;
     }
 
-    const stereo = this.renderSource(values, k, i, type, comes, from, to, speedFrom, speedTo);
+    const stereo = this.renderSource(values, k, copy, comes, from, to);
     if (type !== OSC_TYPE_IDS.noise) {
       const foldTo = values[at + OSC.Fold];
       const foldFrom = this.folds[k];
@@ -208,7 +206,7 @@ export class Oscillators {
       for (let n = from; n < to; n++) wave[n] *= factors[n];
       if (stereo) for (let n = from; n < to; n++) waveRight[n] *= factors[n];
     }
-    if (does >= 0) this.modulate(does, target, from, to, this.depths[k], values[at + OSC.ModDepth]);
+    if (does >= 0) this.modulate(values, k, does, target, from, to);
     this.enter(values, k, copy, stereo, from, to);
   }
 
@@ -216,15 +214,17 @@ export class Oscillators {
   private renderSource(
     values: Float64Array,
     k: number,
-    i: number,
-    type: number,
+    copy: number,
     comes: number,
     from: number,
     to: number,
-    speedFrom: number,
-    speedTo: number,
   ): boolean {
+    const i = copy * OSCILLATORS + k;
+    const ratio = this.unison.ratios[copy];
+    const speedFrom = this.speeds[k] * ratio;
+    const speedTo = this.pitch.speeds[k] * ratio;
     const at = k * OSC_STRIDE;
+    const type = values[at + OSC.Type];
     const { cyclic } = this;
     if (type === OSC_TYPE_IDS.noise) {
       renderNoise(this.noise, i, wave, from, to, values[at + OSC.Tone], values[at + OSC.Density], this.rate);
@@ -297,7 +297,9 @@ export class Oscillators {
   }
 
   /** Lets the finished wave act on a lower oscillator. Several add their phases and multiply their factors. */
-  private modulate(kind: number, target: number, from: number, to: number, depthFrom: number, depthTo: number): void {
+  private modulate(values: Float64Array, k: number, kind: number, target: number, from: number, to: number): void {
+    const depthFrom = this.depths[k];
+    const depthTo = values[k * OSC_STRIDE + OSC.ModDepth];
     const step = (depthTo - depthFrom) / (to - from);
     if (kind === PM) {
       const moves = phaseMoves[target];

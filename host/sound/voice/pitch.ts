@@ -20,6 +20,8 @@ export class Pitch {
   /** What modulators add to each pitch, as a share of the range, and 1 where a lane plays the oscillator's Freq. */
   readonly travels = new Float64Array(OSCILLATORS);
   readonly automated = new Uint8Array(OSCILLATORS);
+  /** Cycles per frame, or source frames per frame for a sample, at the end of the stretch. */
+  readonly speeds = new Float64Array(OSCILLATORS);
 
   /** How far each pitch envelope has come, 0..1. */
   private readonly falls = new Float64Array(OSCILLATORS);
@@ -45,8 +47,12 @@ export class Pitch {
     return falls[0] < 1 || falls[1] < 1 || falls[2] < 1 || falls[3] < 1;
   }
 
-  /** Cycles per frame, or source frames per frame for a sample, `frames` after the last time. */
-  speed(k: number, values: Float64Array, sound: Sound | null, frames: number): number {
+  /** Works out all speeds, `frames` after the last time. */
+  run(values: Float64Array, sounds: readonly (Sound | null)[], frames: number): void {
+    for (let k = 0; k < OSCILLATORS; k++) this.speeds[k] = this.speed(k, values, sounds[k], frames);
+  }
+
+  private speed(k: number, values: Float64Array, sound: Sound | null, frames: number): number {
     const at = k * OSC_STRIDE;
     const type = values[at + OSC.Type];
     if (type === OSC_TYPE_IDS.noise || type === OSC_TYPE_IDS.disabled) return 0;

@@ -12,7 +12,7 @@ import {
 import { Shaper } from '../effects/shaper';
 import { VoiceFilter } from '../filters/voice_filter';
 import { exp2, hash32 } from '../maths';
-import { Envelope, STAGE } from '../modulation/envelope';
+import { ENV, Envelope } from '../modulation/envelope';
 import type { Modulators } from '../modulation/modulators';
 import type { Sound, Wavetable } from '../samples';
 import { EFFECT, FILTER, SLOT, SLOT_COUNT } from '../slots';
@@ -182,15 +182,14 @@ export class Voice {
 
   private setEnvelope(): void {
     const { values, rate } = this;
-    this.envelope.set(
-      values[SLOT.voiceAttack] * rate,
-      values[SLOT.voiceHold] * rate,
-      values[SLOT.voiceDecay] * rate,
-      values[SLOT.voiceSustain],
-      values[SLOT.voiceRelease] * rate,
-      values[SLOT.voiceEnvCurve],
-      values[SLOT.voiceEnvMode] === ENV_MODE_IDS.ad,
-    );
+    const { knobs } = this.envelope;
+    knobs[ENV.attack] = values[SLOT.voiceAttack] * rate;
+    knobs[ENV.hold] = values[SLOT.voiceHold] * rate;
+    knobs[ENV.decay] = values[SLOT.voiceDecay] * rate;
+    knobs[ENV.sustain] = values[SLOT.voiceSustain];
+    knobs[ENV.release] = values[SLOT.voiceRelease] * rate;
+    knobs[ENV.curve] = values[SLOT.voiceEnvCurve];
+    knobs[ENV.shot] = values[SLOT.voiceEnvMode] === ENV_MODE_IDS.ad ? 1 : 0;
   }
 
   private tuneFilter(filter: VoiceFilter, at: number): boolean {
@@ -318,11 +317,6 @@ export class Voice {
     }
     this.fade = fade;
     if (fade <= 0) this.envelope.silence();
-  }
-
-  /** Whether the note has come to its attack's end. */
-  get risen(): boolean {
-    return this.envelope.stage > STAGE.attack;
   }
 }
 
