@@ -28,7 +28,12 @@ import type { AppMidi } from '../midi/app_midi';
 import type { AppMidiEvents } from '../midi/app_midi_events';
 import type { AppMidiRig } from '../midi/app_midi_rig';
 import type { AppModulation } from '../modulation/app_modulation';
+import type { AppDrawer } from '../sidebar/app_drawer';
+import type { AppKitFx } from '../sidebar/app_kit_fx';
+import type { AppPatternView } from '../sidebar/app_pattern_view';
+import type { AppProjectView } from '../sidebar/app_project_view';
 import type { AppSidebar } from '../sidebar/app_sidebar';
+import type { AppSidebarRows } from '../sidebar/app_sidebar_rows';
 import type { AppComposed } from '../store/app_composed';
 import type { AppEdits } from '../store/app_edits';
 import type { AppHeldIds } from '../store/app_held_ids';
@@ -171,6 +176,11 @@ export interface PelmatraApp
     AppFollow,
     AppRecording,
     AppSidebar,
+    AppSidebarRows,
+    AppDrawer,
+    AppProjectView,
+    AppPatternView,
+    AppKitFx,
     AppVoiceForm,
     AppVoiceViews,
     AppArrangement,

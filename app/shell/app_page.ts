@@ -27,6 +27,7 @@ export class AppPage {
     this._releaseHeldKeysOnInterrupt();
     // Before the save, so that an audition is never kept.
     this._cancelPreviewSession();
+    this._flushTypedText();
     if (this.backgroundBehaviour !== 'keep') {
       if (this.playing) this._stop();
       // Stopped, it silences every tail, which would otherwise freeze with the stream and ring on at the return.

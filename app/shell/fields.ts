@@ -200,6 +200,14 @@ export class SidebarFields {
   _sidebarScrollKey: string | null = null;
   _sidebarContextKey: string | null = null;
   _sidebarSavedScroll = 0;
+  /** Mode, pattern, track and step that the panel was last drawn for. */
+  _sidebarSubject: string | null = null;
+  /** Sends the name in the title field, for the form that drew the field last. */
+  _titleApply?: (name: string) => void;
+  /** Sends the project's description, if it was changed and is not sent yet; answers whether it was. */
+  _descriptionCommit?: () => boolean;
+  /** The kit effect knobs that the pattern view drew last, by parameter. A late redraw may have taken one off screen. */
+  _kitFxKnobByKey: ReadonlyMap<string, Pick<Knob, 'el' | 'svg' | 'setValue'>> = new Map();
 }
 
 /** The editors that may take the main area, one at a time, and what they keep drawn. */

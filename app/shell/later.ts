@@ -1,13 +1,23 @@
 // What the app does not do yet. Both halves shrink: whoever builds an action takes its member out of the class and its
 // control off the list, and the last one deletes this file.
 
-import type { KitId, RowId, TrackId } from '../../vocabulary';
+import type { KitId, PatternId, RowId, TrackId } from '../../vocabulary';
 import type { Incident } from '../engine/audio_engine_plugin';
 import type { CcConfig } from '../ui/value_dialog';
 import { installMixin, type PelmatraApp } from './app';
 
 /** Controls that are not drawn, or inert, because their action is not built: a button that does nothing is worse. */
-const NOT_DRAWN: ReadonlySet<string> = new Set(['New', 'Load', 'Save', 'Song', 'Settings', '+ Add']);
+const NOT_DRAWN: ReadonlySet<string> = new Set([
+  'New',
+  'Load',
+  'Save',
+  'Song',
+  'Settings',
+  '+ Add',
+  'Pattern actions',
+  'Kit actions',
+  'Manage kits',
+]);
 
 /** Asked by whoever draws a control that the list may name. */
 export function isBuilt(control: string): boolean {
@@ -69,8 +79,11 @@ export class AppLater {
   _reportDroppedFields(_dropped?: readonly string[]): void {}
   _checkPendingOpen(): void {}
 
-  // Tracks
+  // Tracks, patterns and kits
   _addTrack(): void {}
+  _openPatternActions(_pattern: PatternId | null): void {}
+  _openKitActions(_pattern: PatternId | null): void {}
+  _openKitList(): void {}
 
   // Samples
   _onSamplePreview(_state: unknown): void {}

@@ -1,5 +1,173 @@
-import { installMixin } from '../shell/app';
+// The frame that every sidebar view is drawn into. A render rebuilds the whole panel from the store: only its scroll
+// offset, and what is being typed into it, outlive the old one.
 
-export class AppSidebar {}
+import type { KitId } from '../../vocabulary';
+import { installMixin, type PelmatraApp } from '../shell/app';
+import { nextFrame } from '../store/next_frame';
+import { byId, createEl, eventManager, textEl } from '../ui';
+
+/** What a view is about to draw. Its instance is the one pattern, track or step that it shows. */
+export interface SidebarWhere {
+  readonly view: 'pad' | 'step' | 'pattern' | 'project';
+  readonly tab?: string;
+  readonly instance?: number | string | null;
+}
+
+export interface TitleField {
+  readonly value?: string | null;
+  readonly placeholder?: string;
+  /** Handed the trimmed name, which may be empty. */
+  readonly apply: (name: string) => void;
+}
+
+export class AppSidebar {
+  /** Comes before anything is added to the panel; `_sidebarEndRender` comes last. */
+  _sidebarBeginRender(this: PelmatraApp, sidebar: HTMLElement, { view, tab, instance }: SidebarWhere): void {
+    const scrollKey = tab ? `${view}:${tab}` : view;
+    const contextKey = instance === undefined || instance === null ? scrollKey : `${scrollKey}#${instance}`;
+    // A main area editor belongs to the panel it was opened from.
+    if (this._envEditState && this._envEditContextKey !== contextKey) this._exitEnvEdit();
+    if (this._automationEditState && this._automationEditContextKey !== contextKey) this._exitAutomationEdit();
+    if (this._sampleEditState && this._sampleEditContextKey !== contextKey) this._exitSampleEdit();
+    // Read before the panel is emptied, which takes the offset to 0.
+    this._sidebarSavedScroll = scrollKey === this._sidebarScrollKey ? sidebar.scrollTop : 0;
+    this._sidebarScrollKey = scrollKey;
+    this._sidebarContextKey = contextKey;
+    this._sidebarSubject = this._sidebarSubjectNow();
+    this._clearSidebar(sidebar);
+  }
+
+  _sidebarEndRender(this: PelmatraApp, sidebar: HTMLElement): void {
+    sidebar.scrollTop = this._sidebarSavedScroll;
+    this._syncSidebarTargetClass();
+  }
+
+  /** The only place where the panel is emptied. */
+  _clearSidebar(this: PelmatraApp, sidebar: HTMLElement): void {
+    this._flushTypedText();
+    eventManager.clean(sidebar);
+    sidebar.replaceChildren();
+    this._addSidebarGutter(sidebar);
+  }
+
+  /**
+   * The strip for a scrolling thumb. The browser hands a touch to the nearest element that can be clicked, which would be
+   * a knob beside the strip: the listener is there to be one.
+   */
+  _addSidebarGutter(sidebar: HTMLElement): void {
+    eventManager.on(createEl('div', { class: 'sidebar-gutter' }, sidebar), 'click', () => {});
+  }
+
+  /** The name under the tabs. One edit for each time that it was typed in. */
+  _mkTitleInput(
+    this: PelmatraApp,
+    container: Element,
+    { value, placeholder = '', apply }: TitleField,
+  ): HTMLInputElement {
+    const field = createEl(
+      'input',
+      {
+        type: 'text',
+        inputmode: 'text',
+        enterkeyhint: 'done',
+        id: 'sb-title-input',
+        class: 'sb-title-input',
+        placeholder,
+      },
+      container,
+    );
+    field.defaultValue = value ?? '';
+    field.value = field.defaultValue;
+    this._titleApply = apply;
+    eventManager.on(field, 'change', () => this._commitTitleInput(field));
+    eventManager.on(field, 'keydown', ({ key }) => key === 'Enter' && field.blur());
+    return field;
+  }
+
+  /** Whether there was a new name to send; so with the flushes. The field's default value is what was last drawn or sent. */
+  _commitTitleInput(this: PelmatraApp, field: HTMLInputElement): boolean {
+    const name = field.value.trim();
+    if (name === field.defaultValue) return false;
+    field.defaultValue = name;
+    this._titleApply?.(name);
+    return true;
+  }
+
+  _flushTitleInput(this: PelmatraApp): boolean {
+    const field = byId<HTMLInputElement>('sb-title-input');
+    return field !== null && this._titleApply !== undefined && this._commitTitleInput(field);
+  }
+
+  /** A tap elsewhere rebuilds the panel before the field has lost its focus, and a removed field tells nobody. */
+  _flushTypedText(this: PelmatraApp): void {
+    const sent = [this._flushTitleInput(), this._descriptionCommit?.() ?? false];
+    // The page may be on its way out, and the store's answer come too late to ask for the save.
+    if (sent.includes(true)) this._scheduleSave();
+  }
+
+  /** A name that opens a dialog when it is tapped. `title` stands in for an empty one. */
+  _mkNameHeader(
+    this: PelmatraApp,
+    container: Element,
+    title: string,
+    currentName: string,
+    onApply: (name: string) => void,
+  ): HTMLElement {
+    const heading = textEl(
+      'h3',
+      'sb-name-hdr',
+      currentName || title,
+      createEl('div', { class: 'sb-name-hdr-wrap' }, container),
+    );
+    eventManager.on(heading, 'click', () => this._openNameDialog(title, currentName, onApply));
+    return heading;
+  }
+
+  /** An empty name is a cancel: a kit without one could not be picked from a list. */
+  _applyKitName(this: PelmatraApp, kit: { readonly id: KitId } | null | undefined, name: string): void {
+    if (!kit || !name) return;
+    this._pushUndo();
+    this._emitEdit('setKitName', { kitId: kit.id, name });
+    this._renderAfterEdit(() => {
+      this._refreshKitBar();
+      this._reRenderAfterKitChange();
+    });
+  }
+
+  _renderSidebar(this: PelmatraApp, sidebar: HTMLElement): void {
+    if (this.sidebarMode === 'pad') this._scheduleSidebarRender();
+    else this._drawSidebar(sidebar);
+  }
+
+  /** A view whose subject is gone falls back by itself. */
+  _drawSidebar(this: PelmatraApp, sidebar: HTMLElement): void {
+    if (this.sidebarMode === 'pad') this._renderSidebarPad(sidebar);
+    else if (this.sidebarMode === 'step') this._renderSidebarStep(sidebar);
+    else if (this.sidebarMode === 'pattern') this._renderSidebarPattern(sidebar);
+    else if (this.sidebarMode === 'project') this._renderSidebarProject(sidebar);
+  }
+
+  /** One rebuild on the next frame, however many ask, of whichever view is up by then. */
+  _scheduleSidebarRender(this: PelmatraApp): void {
+    if (this._sidebarRenderPending) return;
+    this._sidebarRenderPending = true;
+    nextFrame(() => {
+      this._sidebarRenderPending = false;
+      const sidebar = byId('sidebar');
+      if (!sidebar) return;
+      if (this._sidebarInHand(sidebar)) this._scheduleSidebarRender();
+      else this._drawSidebar(sidebar);
+    });
+  }
+
+  /** A late answer must not take the knob from under the finger that turns it. Another subject need not wait. */
+  _sidebarInHand(this: PelmatraApp, sidebar: HTMLElement): boolean {
+    return this._sidebarSubject === this._sidebarSubjectNow() && sidebar.querySelector('.knob-grabbed') !== null;
+  }
+
+  _sidebarSubjectNow(this: PelmatraApp): string {
+    return [this.sidebarMode, this._viewPattern, this._selTrack, this.selectedStep].join();
+  }
+}
 
 installMixin(AppSidebar);

@@ -1,0 +1,5 @@
+import { installMixin } from '../shell/app';
+
+export class AppDrawer {}
+
+installMixin(AppDrawer);

@@ -1,0 +1,5 @@
+import { installMixin } from '../shell/app';
+
+export class AppPatternView {}
+
+installMixin(AppPatternView);
