@@ -4,6 +4,7 @@ import { Road } from '../sound/transport/road';
 import { Takes } from '../sound/transport/take';
 import { liveActions } from './calls/live';
 import { midiActions } from './calls/midi';
+import { pictureActions } from './calls/pictures';
 import { playActions } from './calls/play';
 import { storeActions } from './calls/store';
 import { streamActions } from './calls/stream';
@@ -11,6 +12,7 @@ import { AUDIO_ENGINE_ANSWERS, FILE_STORE_ANSWERS } from './calls/unbuilt';
 import { type Action, type Actions, Door } from './door';
 import { LiveFile } from './live/live_file';
 import { MidiRig } from './midi_rig';
+import { RenderLink } from './render_link';
 import { ProjectStore } from './store/store';
 import { Stream } from './stream';
 
@@ -51,6 +53,7 @@ door.services = {
     playActions(road, takeIn),
     midiActions(new MidiRig(store, door)),
     streamActions(new Stream(door, road)),
+    pictureActions(store, new RenderLink()),
   ),
   FileStorePlugin: service(FILE_STORE_ANSWERS),
 };

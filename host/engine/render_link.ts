@@ -1,0 +1,41 @@
+/** The engine's line to the render worker, which starts with its first job and again after it has broken off. */
+import renderUrl from '../render/worker.ts?worker&url';
+import type { Ask, JobName, Jobs, Told } from '../sound/studio';
+
+interface Waiting {
+  done(value: unknown): void;
+  failed(error: Error): void;
+}
+
+export class RenderLink {
+  private worker: Worker | null = null;
+  private readonly waiting = new Map<number, Waiting>();
+  private last = 0;
+
+  ask<N extends JobName>(name: N, ...args: Parameters<Jobs[N]>): Promise<Awaited<ReturnType<Jobs[N]>>> {
+    return new Promise((done, failed) => {
+      const id = ++this.last;
+      this.waiting.set(id, { done: done as (value: unknown) => void, failed });
+      this.worker ??= this.start();
+      this.worker.postMessage([id, name, args] satisfies Ask);
+    });
+  }
+
+  private start(): Worker {
+    const worker = new Worker(renderUrl, { type: 'module', name: 'render' });
+    worker.onmessage = ({ data: [id, value, fault] }: MessageEvent<Told>) => {
+      const waiting = this.waiting.get(id);
+      this.waiting.delete(id);
+      if (fault === null) waiting?.done(value);
+      else waiting?.failed(new Error(fault));
+    };
+    worker.onerror = ({ message }) => {
+      worker.terminate();
+      this.worker = null;
+      const waiting = [...this.waiting.values()];
+      this.waiting.clear();
+      for (const { failed } of waiting) failed(new Error(message || 'The render worker could not start.'));
+    };
+    return worker;
+  }
+}

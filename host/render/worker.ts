@@ -1,0 +1,45 @@
+/** The render worker's entry: does what the engine worker asks of the studio, short jobs in between the long one. */
+import { type Ask, type JobName, Studio, type Told } from '../sound/studio';
+
+const bell = new MessageChannel();
+let heard: () => void = () => {};
+bell.port1.onmessage = () => heard();
+
+/** A message to ourselves comes behind all that have arrived by now. */
+const studio = new Studio(
+  () =>
+    new Promise((done) => {
+      heard = done;
+      bell.port2.postMessage(null);
+    }),
+);
+
+const JOBS: ReadonlySet<JobName> = new Set<JobName>([
+  'previewRender',
+  'previewOscs',
+  'measureVoiceLevel',
+  'open',
+  'close',
+  'armSong',
+  'armPattern',
+  'setBypass',
+  'render',
+  'rendered',
+  'cancel',
+]);
+
+/** Long sounds move to the asker instead of being copied. */
+function buffersOf(value: unknown): Transferable[] {
+  const parts = value instanceof Float32Array ? [value] : Object.values(value ?? {});
+  return parts.flatMap((part) => (part instanceof Float32Array ? [part.buffer as ArrayBuffer] : []));
+}
+
+addEventListener('message', async ({ data: [id, name, args] }: MessageEvent<Ask>) => {
+  try {
+    if (!JOBS.has(name)) throw new Error(`The studio knows no "${name}".`);
+    const value = await (studio[name] as (...args: readonly unknown[]) => unknown)(...args);
+    postMessage([id, value, null] satisfies Told, { transfer: buffersOf(value) });
+  } catch (error) {
+    postMessage([id, null, error instanceof Error ? error.message : String(error)] satisfies Told);
+  }
+});

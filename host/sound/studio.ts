@@ -1,0 +1,113 @@
+/**
+ * What is rendered away from the ear: pictures of a sound, its level, and whole music for exports, one render at a time.
+ * The render worker runs it; between two chunks of music it listens, so that a short job or a cancel gets through.
+ */
+import type { PatternId, Project, TrackId } from '../../vocabulary/index';
+import { measureVoiceLevel } from './measure';
+import { previewOscs, previewRender } from './pictures';
+import { Player, RENDER_QUALITY, RENDER_SEED } from './player';
+import { SoundBank } from './samples';
+import type { SoloNote } from './solo';
+
+/** Frames between two looks at what else is asked. */
+const CHUNK = 4096;
+
+export type AskedNote = Omit<SoloNote, 'sounds'>;
+
+export interface Stretch {
+  readonly left: Float32Array<ArrayBuffer>;
+  readonly right: Float32Array<ArrayBuffer>;
+}
+
+export class Studio {
+  private readonly sounds = new SoundBank();
+  private player: Player | null = null;
+  private cancelled = false;
+  private frames = 0;
+
+  /** `listen` answers once everything that was asked meanwhile has been begun. */
+  constructor(private readonly listen: () => Promise<void>) {}
+
+  // Pictures and levels
+
+  previewRender(note: AskedNote): Float32Array {
+    return previewRender({ ...note, sounds: this.sounds });
+  }
+
+  previewOscs(note: AskedNote): Float32Array {
+    return previewOscs({ ...note, sounds: this.sounds });
+  }
+
+  measureVoiceLevel(voice: Omit<AskedNote, 'note' | 'velocity'>) {
+    return measureVoiceLevel({ ...voice, sounds: this.sounds });
+  }
+
+  // Music
+
+  /** A fresh render of this document; an earlier one is let go. */
+  open(rate: number, project: Project): void {
+    this.player = new Player(rate, RENDER_SEED, RENDER_QUALITY);
+    this.player.stage(project, 0);
+    this.cancelled = false;
+    this.frames = 0;
+  }
+
+  close(): void {
+    this.cancelled = true;
+    this.player = null;
+  }
+
+  /** Arms the whole arrangement from its top and answers its length in frames. */
+  armSong(): number {
+    return this.opened.armSong();
+  }
+
+  /** Arms one pattern, or one track of it alone, and answers its length. */
+  armPattern(pattern: PatternId, track: TrackId | null): number {
+    return this.opened.armPattern(pattern, track);
+  }
+
+  /** Leaves the mastering stages out. */
+  setBypass(on: boolean): void {
+    this.opened.core.setBypass(on);
+  }
+
+  /** The next stretch of what is armed, past the music's end too; a shorter one when it was cancelled. */
+  async render(frames: number): Promise<Stretch> {
+    const player = this.opened;
+    const left = new Float32Array(frames);
+    const right = new Float32Array(frames);
+    let at = 0;
+    while (at < frames && !this.cancelled) {
+      const count = Math.min(CHUNK, frames - at);
+      player.render(left.subarray(at, at + count), right.subarray(at, at + count), count);
+      at += count;
+      this.frames += count;
+      await this.listen();
+    }
+    return at === frames ? { left, right } : { left: left.slice(0, at), right: right.slice(0, at) };
+  }
+
+  /** Frames rendered since the render was opened. */
+  rendered(): number {
+    return this.frames;
+  }
+
+  /** Ends a render under way; nothing more comes until another is opened. */
+  cancel(): void {
+    this.cancelled = true;
+  }
+
+  private get opened(): Player {
+    if (!this.player) throw new Error('No render is open.');
+    return this.player;
+  }
+}
+
+/** The jobs by name. */
+export type Jobs = Pick<Studio, keyof Studio>;
+export type JobName = keyof Jobs;
+
+/** One job, and what came of it: `fault` is null when it went well. */
+export type Ask = readonly [id: number, name: JobName, args: readonly unknown[]];
+export type Told = readonly [id: number, value: unknown, fault: string | null];
