@@ -102,7 +102,7 @@ export class Compressor {
     let gainDb = memory[GAIN_DB];
     let gain = memory[GAIN];
     // A peak is held long enough that the gain does not follow the wave itself.
-    const fall = release < 0.5 ? 2 * release : 1;
+    const fall = Math.min(1, 5 * release);
     let makeupNow = this.fresh ? makeup : memory[MAKEUP];
     if (this.fresh) gain = makeup;
     this.fresh = false;

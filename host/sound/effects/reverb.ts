@@ -75,7 +75,7 @@ const ROOMS: Readonly<Record<number, Room>> = {
     lines: [33.71, 35.13, 41.37, 43.19, 52.73, 54.91, 61.31, 64.07],
     allpasses: [2.31, 2.93, 3.37, 2.71, 3.91, 3.13, 2.57, 3.61],
     echoes: [],
-    echoLevel: 0,
+    echoLevel: 2,
     tailLevel: 1.25,
     smear: 0.08,
   },

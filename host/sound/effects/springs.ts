@@ -1,6 +1,6 @@
 /**
- * What makes a spring twang: it carries low tones faster than high ones, so every click becomes a falling chirp. A long
- * row of all-passes does the same.
+ * What makes a spring twang: it carries low tones faster than high ones, so every click becomes a quick rising chirp. A
+ * long row of all-passes does the same.
  */
 import { STRETCH, settled } from './effect';
 
