@@ -5,6 +5,9 @@
 import { CLICK_TYPE_IDS } from '../../../vocabulary/index';
 import { exp, exp2, Random, sin, TAU, tan } from '../maths';
 
+/** A tick comes when the shortest attack has opened, or nobody would hear it. */
+const TICK_SECONDS = 0.0009;
+
 const METAL_RATIOS = [1, 1.342, 1.792, 2.214, 2.731] as const;
 
 export class Click {
@@ -76,17 +79,20 @@ export class Click {
     const q = type === CLICK_TYPE_IDS.flam ? 0.8 : 0.5 * exp2(4 * this.tone);
     const k = 1 / q;
     const a = 1 / (1 + g * (g + k));
-    const loud = this.level * (type === CLICK_TYPE_IDS.tick ? 1 + 0.25 / g : 1.4);
+    const ticks = type === CLICK_TYPE_IDS.tick;
+    // A narrow band of noise is as loud as a wide one, and a short pulse has to ring the band up at any pitch.
+    const loud = this.level * (ticks ? 1.6 / (g * k) : 2.4 * Math.sqrt(q / Math.sqrt(Math.min(1, 2 * g))));
+    const pulse = Math.floor(TICK_SECONDS * rate);
     let { low, band } = this;
     let fade = powerOf(decay, this.inBurst(this.at));
     for (let n = from, at = this.at; n < to; n++, at++) {
       if (gap > 0 && (at === gap || at === 2 * gap)) fade = 1;
-      const source = type === CLICK_TYPE_IDS.tick ? (at < 2 ? 1 - at * 0.5 : 0) : random.bipolar() * fade;
+      const source = ticks ? (at === pulse ? 1 : 0) : random.bipolar() * fade;
       const v = a * (band + g * (source - low));
       band = 2 * v - band;
       low += 2 * g * v;
       // A tick dies by its own ringing, held to the length that was asked for.
-      out[n] = loud * k * v * (type === CLICK_TYPE_IDS.tick ? 2 * fade : 1);
+      out[n] = loud * k * v * (ticks ? fade : 1);
       fade *= decay;
     }
     this.low = low + 1e-15 - 1e-15;

@@ -17,9 +17,9 @@ export class CyclicState {
   /** Phase of the run that another oscillator restarts, and the frame it holds back. */
   readonly syncedPhases: Float64Array;
   readonly heldBack: Float64Array;
-  /** The last two outputs, for feedback. */
+  /** The last output, and what of it all feeds back. */
   readonly last: Float64Array;
-  readonly lastButOne: Float64Array;
+  readonly fedBack: Float64Array;
   /** The pitch copy read last, -2 for none yet. */
   readonly copies: Int8Array;
 
@@ -28,7 +28,7 @@ export class CyclicState {
     this.syncedPhases = new Float64Array(count);
     this.heldBack = new Float64Array(count);
     this.last = new Float64Array(count);
-    this.lastButOne = new Float64Array(count);
+    this.fedBack = new Float64Array(count);
     this.copies = new Int8Array(count);
   }
 
@@ -38,7 +38,7 @@ export class CyclicState {
     this.syncedPhases[i] = turn * TABLE;
     this.heldBack[i] = 0;
     this.last[i] = 0;
-    this.lastButOne[i] = 0;
+    this.fedBack[i] = 0;
     this.copies[i] = -2;
   }
 }
@@ -195,6 +195,26 @@ function reach(from: number, to: number, moves: Float32Array | null, factors: Fl
   return most + steepest / (TAU * Math.max(speed, 1e-6));
 }
 
+/**
+ * Only the lower partials feed back, or the edge of a saw would tear its own cycle apart. Near the top of the knob all of
+ * them do, and the wave breaks up into noise.
+ */
+function wildness(feedback: number): number {
+  const quarter = feedback * feedback * feedback * feedback;
+  return quarter * quarter * quarter;
+}
+
+/** In radians. */
+export function reachOfFeedback(feedback: number): number {
+  return 1.8 * feedback + 1.2 * wildness(feedback);
+}
+
+/** Share of an output that reaches the phase within a frame, for a wave of so many cycles a frame. */
+export function paceOfFeedback(feedback: number, speed: number): number {
+  const wild = wildness(feedback);
+  return Math.min(0.5, 20 * speed) * (1 - wild) + wild;
+}
+
 /** Both reads at a place of the cycle. */
 function valueAt(q: number, copy: number, gain: number, shift: number): number {
   const one = first[copy];
@@ -243,7 +263,8 @@ export function renderBentWave(
   const turning = middle * TABLE;
   const quickPace = 0.5 / middle;
   const calmPace = 0.5 / (1 - middle);
-  const back = feedback * PER_RADIAN;
+  const back = reachOfFeedback(feedback) * PER_RADIAN;
+  const pace = paceOfFeedback(feedback, top);
   const over = 1 / (to - from);
   const slope = (speedTo - speedFrom) * TABLE * over;
   const gainStep = (secondTo - secondFrom) * over;
@@ -253,11 +274,11 @@ export function renderBentWave(
   let phase = state.phases[i];
   let speed = speedFrom * TABLE;
   let last = state.last[i];
-  let lastButOne = state.lastButOne[i];
+  let fedBack = state.fedBack[i];
   for (let n = from; n < to; n++) {
     gain += gainStep;
     shift += shiftStep;
-    let q = phase + back * (last + lastButOne);
+    let q = phase + back * fedBack;
     if (moves !== null) q += moves[n] * PER_RADIAN;
     q -= TABLE * Math.floor(q / TABLE);
     const value =
@@ -265,7 +286,7 @@ export function renderBentWave(
         ? valueAt(q * quickPace, quickCopy, gain, shift)
         : valueAt(HALF + (q - turning) * calmPace, calmCopy, gain, shift);
     out[n] = value;
-    lastButOne = last;
+    fedBack += pace * (0.5 * (value + last) - fedBack);
     last = value;
     phase += factors === null ? speed : speed * factors[n];
     speed += slope;
@@ -273,7 +294,7 @@ export function renderBentWave(
   }
   state.phases[i] = phase;
   state.last[i] = last;
-  state.lastButOne[i] = lastButOne;
+  state.fedBack[i] = fedBack;
 }
 
 /** Marks where this oscillator's cycle begins, for one that it restarts. To be asked before it is rendered. */

@@ -1,4 +1,4 @@
-/** The wave folder: what rises past full scale comes back down, as often as it takes. */
+/** What is done to a finished wave: folding it back at full scale, and taking an offset away. */
 
 /** The area under the folded curve from 0, by which the corners are smoothed. */
 function area(x: number): number {
@@ -12,7 +12,7 @@ function reflected(x: number): number {
 }
 
 /**
- * In place, driven from `amountFrom` to `amountTo`. `memory` holds the driven input of the frame before, at `i`; each
+ * The wave folder: what rises past full scale comes back down, as often as it takes. In place, driven from `amountFrom` to `amountTo`. `memory` holds the driven input of the frame before, at `i`; each
  * output is the mean of the curve between two inputs, which keeps the folds from ringing back as false tones.
  */
 export function fold(
@@ -38,4 +38,24 @@ export function fold(
     areaBefore = areaNow;
   }
   memory[i] = before;
+}
+
+/**
+ * A bent cycle no longer balances round 0: left in, the offset would thump at every attack and put a modulated pitch out
+ * of tune. `pace` is the share of it taken away in a frame.
+ */
+export function centre(
+  out: Float32Array,
+  from: number,
+  to: number,
+  memory: Float64Array,
+  i: number,
+  pace: number,
+): void {
+  let offset = memory[i];
+  for (let n = from; n < to; n++) {
+    offset += pace * (out[n] - offset);
+    out[n] -= offset;
+  }
+  memory[i] = offset;
 }

@@ -3,12 +3,12 @@
  * is ready in time; each then enters the voice through its own door.
  */
 import { ACYCLIC_OSC_TYPES, OSC_MOD_KINDS, OSC_MODS, OSC_TYPE_IDS } from '../../../vocabulary/index';
-import { exp2, hash32 } from '../maths';
+import { exp2, hash32, TAU } from '../maths';
 import type { Sound, Wavetable } from '../samples';
 import { OSC, OSC_STRIDE, SLOT } from '../slots';
 import { doorsLeft, doorsRight, outputFactors, phaseMoves, restarts, speedFactors, wave, waveRight } from './buffers';
 import { CyclicState, chooseWave, markRestarts, renderBentWave, renderSyncedWave, renderWave } from './cyclic';
-import { fold } from './fold';
+import { centre, fold } from './fold';
 import { NoiseState, renderNoise } from './noise';
 import { OSCILLATORS, Pitch } from './pitch';
 import { type Region, resolveRegion } from './region';
@@ -35,6 +35,9 @@ for (const osc of [2, 3, 4] as const) {
 }
 const acyclic = new Uint8Array(16);
 for (const type of ACYCLIC_OSC_TYPES) acyclic[OSC_TYPE_IDS[type]] = 1;
+
+/** Below hearing, but quick enough to settle within an attack. */
+const OFFSET_HZ = 12;
 
 /** What a picture of the oscillators listens to, frames `from` to `to` of the block. */
 export interface OscillatorTap {
@@ -68,6 +71,7 @@ export class Oscillators {
   private readonly sampler: SamplerState;
   private readonly folded: Float64Array;
   private readonly foldedRight: Float64Array;
+  private readonly offsets: Float64Array;
   private readonly sounds: (Sound | null)[] = [null, null, null, null];
   private readonly tables: (Wavetable | null)[] = [null, null, null, null];
   private readonly regions: readonly Region[];
@@ -93,6 +97,7 @@ export class Oscillators {
     this.sampler = new SamplerState(count);
     this.folded = new Float64Array(count);
     this.foldedRight = new Float64Array(count);
+    this.offsets = new Float64Array(count);
     const region = (): Region => ({ lo: 0, hi: 0, loop: 0, loopStart: 0, loopEnd: 0, fade: 0 });
     this.regions = [region(), region(), region(), region()];
   }
@@ -136,6 +141,7 @@ export class Oscillators {
         sampler.start(i, regions[k], values[at + OSC.Reverse] >= 0.5);
         this.folded[i] = 0;
         this.foldedRight[i] = 0;
+        this.offsets[i] = 0;
       }
     }
     unison.start(copies, values);
@@ -193,6 +199,8 @@ export class Oscillators {
     }
 
     const stereo = this.renderSource(values, k, copy, comes, from, to);
+    const bent = (comes & (SPED | RESTARTED)) !== 0 || values[at + OSC.Feedback] > 0 || values[at + OSC.Pd] > 0;
+    if (bent && acyclic[type] === 0) centre(wave, from, to, this.offsets, i, (TAU * OFFSET_HZ) / this.rate);
     if (type !== OSC_TYPE_IDS.noise) {
       const foldTo = values[at + OSC.Fold];
       const foldFrom = this.folds[k];

@@ -5,7 +5,7 @@
 import { TAU } from '../maths';
 import { cubic, type Wavetable } from '../samples';
 import { otherWave } from './buffers';
-import type { CyclicState } from './cyclic';
+import { type CyclicState, paceOfFeedback, reachOfFeedback } from './cyclic';
 import { TABLE, TOP } from './tables';
 
 function copyAt(table: Wavetable, speed: number): number {
@@ -80,23 +80,25 @@ export function renderWavetable(
   let phase = state.phases[i];
   let speed = speedFrom * TABLE;
   let last = state.last[i];
-  let lastButOne = state.lastButOne[i];
-  const back = (feedback * TABLE) / TAU;
+  let fedBack = state.fedBack[i];
+  const back = (reachOfFeedback(feedback) * TABLE) / TAU;
+  const pace = paceOfFeedback(feedback, top);
   const data = table.copies[copy];
   const points = table.points[copy];
   const cycle = Math.floor(Math.min(1, Math.max(0, scanTo)) * (table.cycles - 1) + 0.5) * (points + 3);
   for (let n = from; n < to; n++) {
     let q = phase;
     if (moves !== null) q += (moves[n] * TABLE) / TAU;
-    if (back !== 0) q += back * (last + lastButOne);
+    if (back !== 0) q += back * fedBack;
     q -= TABLE * Math.floor(q / TABLE);
     if (bend > 0) {
       q = q < middle * TABLE ? (q * 0.5) / middle : TABLE - ((TABLE - q) * 0.5) / (1 - middle);
     }
     phasesRead[n] = q >= TABLE ? 0 : q;
     if (back !== 0) {
-      lastButOne = last;
-      last = readCycle(data, cycle, points / TABLE, phasesRead[n]);
+      const value = readCycle(data, cycle, points / TABLE, phasesRead[n]);
+      fedBack += pace * (0.5 * (value + last) - fedBack);
+      last = value;
     }
     phase += factors === null ? speed : speed * factors[n];
     speed += slope;
@@ -104,7 +106,7 @@ export function renderWavetable(
   }
   state.phases[i] = phase;
   state.last[i] = last;
-  state.lastButOne[i] = lastButOne;
+  state.fedBack[i] = fedBack;
 
   renderScan(table, out, phasesRead, from, to, copy, scanTo);
   if (scanFrom === scanTo && before === copy) return;
