@@ -1,6 +1,6 @@
 /** Serves the built app for every journey of a run; the setting DIST names another build than `dist/`. */
 import { existsSync } from 'node:fs';
-import { resolve } from 'node:path';
+import { join, resolve } from 'node:path';
 import type { TestProject } from 'vitest/node';
 // @ts-expect-error: what the commands begin with is plain JavaScript.
 import { serve } from '../tools/serve.mjs';
