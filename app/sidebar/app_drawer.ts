@@ -1,5 +1,167 @@
-import { installMixin } from '../shell/app';
+// Upright, the sidebar is a drawer over the grid: a handle rides on its edge, and a swipe to the left closes it. Its one
+// state is a class on the body; in landscape that class means nothing.
 
-export class AppDrawer {}
+import { clampTo } from '../../vocabulary';
+import { installMixin, type PelmatraApp } from '../shell/app';
+import { byId } from '../ui';
+
+/** Pixels sideways up to which a press on the handle is a tap. */
+const TAP_SLOP = 8;
+/** Pixels after which a press on the panel is judged, once: a close drag, or none of ours. */
+const SWIPE_SLOP = 10;
+
+/** What takes sideways drags for itself, and the strip that only scrolls. */
+const NO_SWIPE = 'input, select, textarea, button, canvas, svg, a, [contenteditable], .sidebar-gutter';
+
+/** Whether a drag has gone far enough to take the drawer to its other end. */
+export function carriesDrawer(dx: number, panelWidth: number): boolean {
+  return Math.abs(dx) > Math.min(0.3 * panelWidth, 140);
+}
+
+/** Follows one finger on `el` from its press on, until it lifts or is taken away. Answers how to let go of it early. */
+function follow(
+  el: HTMLElement,
+  { pointerId }: PointerEvent,
+  moved: (event: PointerEvent) => void,
+  ended: (event: PointerEvent) => void,
+): () => void {
+  const onMove = (event: PointerEvent) => event.pointerId === pointerId && moved(event);
+  const onEnd = (event: PointerEvent) => {
+    if (event.pointerId !== pointerId) return;
+    letGo();
+    ended(event);
+  };
+  const letGo = () => {
+    el.removeEventListener('pointermove', onMove);
+    el.removeEventListener('pointerup', onEnd);
+    el.removeEventListener('pointercancel', onEnd);
+    if (el.hasPointerCapture(pointerId)) el.releasePointerCapture(pointerId);
+  };
+  el.addEventListener('pointermove', onMove);
+  el.addEventListener('pointerup', onEnd);
+  el.addEventListener('pointercancel', onEnd);
+  return letGo;
+}
+
+/** Convenient, and not needed: a pointer that is gone already cannot be captured. */
+function capture(el: HTMLElement, { pointerId }: PointerEvent): void {
+  try {
+    el.setPointerCapture(pointerId);
+  } catch {}
+}
+
+const isOpen = () => document.body.classList.contains('sidebar-open');
+
+export class AppDrawer {
+  _openSidebar(): void {
+    document.body.classList.add('sidebar-open');
+  }
+
+  _closeSidebar(): void {
+    document.body.classList.remove('sidebar-open');
+  }
+
+  _drawerOpen(this: PelmatraApp): boolean {
+    return this.portraitMode && isOpen();
+  }
+
+  /** Drawn first: behind the closed drawer the selection may have moved on. */
+  _openSidebarPanel(this: PelmatraApp): void {
+    this._renderCurrentSidebar();
+    this._openSidebar();
+  }
+
+  /** Where the panel lies does not matter to its layout width. */
+  _drawerPanelWidth(): number {
+    return byId('sidebar')?.offsetWidth || window.innerWidth || 1;
+  }
+
+  _drawerDragStart(): void {
+    byId('sidebar')?.classList.add('dragging');
+    byId('sidebar-handle')?.classList.add('dragging');
+  }
+
+  /** From minus the panel's width, closed, to 0, open. */
+  _drawerDragTo(panelTx: number, panelW: number): void {
+    const panel = byId('sidebar');
+    const handle = byId('sidebar-handle');
+    if (panel) panel.style.transform = `translateX(${panelTx}px)`;
+    if (handle) handle.style.transform = `translateY(-50%) translateX(${panelTx + panelW}px)`;
+  }
+
+  /** The styles glide the rest of the way. */
+  _drawerSettle(this: PelmatraApp, open: boolean): void {
+    for (const part of [byId('sidebar'), byId('sidebar-handle')]) {
+      part?.classList.remove('dragging');
+      part?.style.removeProperty('transform');
+    }
+    if (open) this._openSidebarPanel();
+    else this._closeSidebar();
+  }
+
+  _bindSidebarHandle(this: PelmatraApp): void {
+    const handle = byId('sidebar-handle');
+    handle?.addEventListener('pointerdown', (press) => {
+      if (!this.portraitMode) return;
+      press.preventDefault();
+      capture(handle, press);
+      const width = this._drawerPanelWidth();
+      const wasOpen = isOpen();
+      const rest = wasOpen ? 0 : -width;
+      let furthest = 0;
+      this._drawerDragStart();
+      this._drawerDragTo(rest, width);
+      follow(
+        handle,
+        press,
+        ({ clientX }) => {
+          const dx = clientX - press.clientX;
+          furthest = Math.max(furthest, Math.abs(dx));
+          this._drawerDragTo(clampTo(rest + dx, -width, 0), width);
+        },
+        ({ clientX }) => {
+          const dx = clientX - press.clientX;
+          const tapped = furthest <= TAP_SLOP;
+          const towardsOther = wasOpen ? dx < 0 : dx > 0;
+          this._drawerSettle(tapped || (towardsOther && carriesDrawer(dx, width)) ? !wasOpen : wasOpen);
+        },
+      );
+    });
+  }
+
+  /** Bound to the panel itself, past its registry: a redraw in the middle of a swipe must not end it. */
+  _bindSidebarCloseSwipe(this: PelmatraApp): void {
+    const panel = byId('sidebar');
+    panel?.addEventListener('pointerdown', (press) => {
+      if (!this._drawerOpen() || (press.target instanceof Element && press.target.closest(NO_SWIPE))) return;
+      const width = this._drawerPanelWidth();
+      let closing = false;
+      const letGo = follow(
+        panel,
+        press,
+        (event) => {
+          const dx = event.clientX - press.clientX;
+          const dy = event.clientY - press.clientY;
+          if (!closing) {
+            if (Math.abs(dx) < SWIPE_SLOP && Math.abs(dy) < SWIPE_SLOP) return;
+            if (dx >= 0 || Math.abs(dx) <= Math.abs(dy)) {
+              letGo();
+              return;
+            }
+            closing = true;
+            capture(panel, press);
+            this._drawerDragStart();
+          }
+          event.preventDefault();
+          this._drawerDragTo(clampTo(dx, -width, 0), width);
+        },
+        ({ clientX }) => {
+          const dx = clientX - press.clientX;
+          if (closing) this._drawerSettle(!(dx < 0 && carriesDrawer(dx, width)));
+        },
+      );
+    });
+  }
+}
 
 installMixin(AppDrawer);

@@ -100,9 +100,12 @@ export class AppSidebar {
 
   /** A tap elsewhere rebuilds the panel before the field has lost its focus, and a removed field tells nobody. */
   _flushTypedText(this: PelmatraApp): void {
-    const sent = [this._flushTitleInput(), this._descriptionCommit?.() ?? false];
+    const named = this._flushTitleInput();
+    const described = this._descriptionCommit?.() ?? false;
+    // What is drawn now may still show the old text.
+    if (described) this._renderSidebarAfterEdit();
     // The page may be on its way out, and the store's answer come too late to ask for the save.
-    if (sent.includes(true)) this._scheduleSave();
+    if (named || described) this._scheduleSave();
   }
 
   /** A name that opens a dialog when it is tapped. `title` stands in for an empty one. */

@@ -84,6 +84,7 @@ export class AppUndo {
   _visibleSlice(this: PelmatraApp): Slice {
     const pads = this._snapPads();
     const place = this._viewedPos(this._selTrack);
+    const kit = this._snapCurrentKit();
     const rows = this._curSlot.tracks.flatMap(({ pattern }, i): [TrackId, string][] =>
       pads[i]?.id ? [[pads[i].id, JSON.stringify(pattern.steps)]] : [],
     );
@@ -91,6 +92,7 @@ export class AppUndo {
       pattern: this._viewPattern as PatternId | null,
       track: this._selTrack,
       params: place === null ? null : { ...pads[place].params },
+      kitFx: kit?.fxParams && { kit: kit.id, params: kit.fxParams },
       steps: new Map(rows),
     };
   }
@@ -102,6 +104,10 @@ export class AppUndo {
   _undoFlashTarget(this: PelmatraApp, hit: UndoHit | null): Element | null {
     if (hit?.kind === 'param') {
       const knob = this._voiceKnobTrack === this._selTrack ? this._voiceKnobByParam?.get(hit.name) : null;
+      return knob?.el.isConnected ? knob.el : null;
+    }
+    if (hit?.kind === 'kitFx') {
+      const knob = this._kitFxKnobByKey.get(hit.name);
       return knob?.el.isConnected ? knob.el : null;
     }
     return hit && document.querySelector(`.seq-step[data-track="${hit.track}"][data-step="${hit.step}"]`);

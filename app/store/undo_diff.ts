@@ -1,6 +1,6 @@
 // What an undo changed on the screen: the one visible thing to point at.
 
-import type { ParamMap, PatternId, TrackId } from '../../vocabulary';
+import type { KitId, ParamMap, PatternId, TrackId } from '../../vocabulary';
 
 /** What the screen shows, taken before and after the step. */
 export interface Slice {
@@ -8,12 +8,15 @@ export interface Slice {
   readonly track: TrackId | null;
   /** The selected track's sound; null without one. */
   readonly params: ParamMap | null;
+  /** The viewed kit's effects, once its view has landed. */
+  readonly kitFx?: { readonly kit: KitId; readonly params: ParamMap };
   /** By track, the text of its dense cells. */
   readonly steps: ReadonlyMap<TrackId, string>;
 }
 
 export type UndoHit =
   | { readonly kind: 'param'; readonly name: string }
+  | { readonly kind: 'kitFx'; readonly name: string }
   | { readonly kind: 'step'; readonly track: TrackId; readonly step: number };
 
 function changedParam(before: ParamMap, after: ParamMap): string | undefined {
@@ -33,6 +36,11 @@ export function sliceDiff(before: Slice | null, after: Slice | null): UndoHit | 
   // A knob first: the commonest undo, and the hardest to spot among fifty controls.
   const name = before.params && after.params ? changedParam(before.params, after.params) : undefined;
   if (name !== undefined) return { kind: 'param', name };
+  const effect =
+    before.kitFx && before.kitFx.kit === after.kitFx?.kit
+      ? changedParam(before.kitFx.params, after.kitFx.params)
+      : undefined;
+  if (effect !== undefined) return { kind: 'kitFx', name: effect };
   // Another pattern's cells differ without having changed.
   if (before.pattern !== after.pattern) return null;
   for (const track of new Set([...after.steps.keys(), ...before.steps.keys()])) {
