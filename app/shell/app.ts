@@ -50,6 +50,11 @@ import type { AppFollow } from '../transport/app_follow';
 import type { AppPlayhead } from '../transport/app_playhead';
 import type { AppRecording } from '../transport/app_recording';
 import type { AppTransport } from '../transport/app_transport';
+import type { AppArpeggiator } from '../voice/app_arpeggiator';
+import type { AppStepView } from '../voice/app_step_view';
+import type { AppTrackMeter } from '../voice/app_track_meter';
+import type { AppTrackTab } from '../voice/app_track_tab';
+import type { AppVoiceContext } from '../voice/app_voice_context';
 import type { AppVoiceForm } from '../voice/app_voice_form';
 import type { AppVoiceViews } from '../voice/app_voice_views';
 import type { AppDialogs } from './app_dialogs';
@@ -181,8 +186,13 @@ export interface PelmatraApp
     AppProjectView,
     AppPatternView,
     AppKitFx,
+    AppVoiceContext,
     AppVoiceForm,
     AppVoiceViews,
+    AppTrackTab,
+    AppStepView,
+    AppArpeggiator,
+    AppTrackMeter,
     AppArrangement,
     AppPatternNav,
     AppKitSwitch,

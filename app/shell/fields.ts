@@ -210,6 +210,17 @@ export class SidebarFields {
   _kitFxKnobByKey: ReadonlyMap<string, Pick<Knob, 'el' | 'svg' | 'setValue'>> = new Map();
 }
 
+/** The level meter above a track's voice form. */
+export class TrackMeterFields {
+  _vuLoopActive = false;
+  readonly _vuPoll = new PeakPoll();
+  /** The newest answer, until it has been painted. */
+  _vuPeak = 0;
+  _vuState: VuState = { hold: 0 };
+  /** Whose level that is. */
+  _vuPad: TrackId | null = null;
+}
+
 /** The editors that may take the main area, one at a time, and what they keep drawn. */
 export class EditorFields {
   _automationEditState: { pattern: PatternId; track: TrackId; laneId: LaneId } | null = null;
@@ -328,6 +339,7 @@ export function viewFields() {
     ...new TransportFields(),
     ...new GridFields(),
     ...new SidebarFields(),
+    ...new TrackMeterFields(),
     ...new EditorFields(),
     ...new MidiFields(),
     ...new ControllerFields(),

@@ -1,7 +1,7 @@
 // What the app does not do yet. Both halves shrink: whoever builds an action takes its member out of the class and its
 // control off the list, and the last one deletes this file.
 
-import type { KitId, PatternId, RowId, TrackId } from '../../vocabulary';
+import type { KitId, ParamMap, PatternId, RowId, TrackId } from '../../vocabulary';
 import type { Incident } from '../engine/audio_engine_plugin';
 import type { CcConfig } from '../ui/value_dialog';
 import { installMixin, type PelmatraApp } from './app';
@@ -17,6 +17,13 @@ const NOT_DRAWN: ReadonlySet<string> = new Set([
   'Pattern actions',
   'Kit actions',
   'Manage kits',
+  'Track actions',
+  'Voice actions',
+  'Step actions',
+  'Modulators',
+  'Graph',
+  'Sample',
+  'Wavetable',
 ]);
 
 /** Asked by whoever draws a control that the list may name. */
@@ -46,6 +53,7 @@ export class AppLater {
   _kitFxCCConfig(_kit: KitId | null, _param: string, _min: number, _max: number): CcConfig | null {
     return null;
   }
+  _renderSidebarPadMidi(_host: HTMLElement, _client: object, _params: ParamMap): void {}
   _applyModParamCc(_track: TrackId | null, _isEnv: boolean, _mod: number, _field: number, _value: number): void {}
   _flushPendingCcKnobs(): boolean {
     return false;
@@ -84,6 +92,9 @@ export class AppLater {
   _openPatternActions(_pattern: PatternId | null): void {}
   _openKitActions(_pattern: PatternId | null): void {}
   _openKitList(): void {}
+  _openTrackActions(_sidebar: HTMLElement, _pattern: PatternId | null, _track: TrackId): void {}
+  _openVoiceActions(_sidebar: HTMLElement, _pattern: PatternId | null, _track: TrackId): void {}
+  _openActionMenu(_title: string, _items: readonly object[]): void {}
 
   // Samples
   _onSamplePreview(_state: unknown): void {}
@@ -124,6 +135,15 @@ export class AppLater {
   }
   _renderEnvCurveEditor(_box: HTMLElement, _track: TrackId, _envIdx: number): void {}
   _renderVoiceGraph(_box: HTMLElement): void {}
+  _mkAreaClose(_host: HTMLElement, _onClose: () => void): void {}
+  _renderAutomationSection(_container: HTMLElement, _track: TrackId, _sidebar: HTMLElement): void {}
+  _kitModCtx(this: PelmatraApp, _track: TrackId, sidebar: HTMLElement): { endRender(): void } {
+    return { endRender: () => this._sidebarEndRender(sidebar) };
+  }
+  _renderModList(_container: HTMLElement, context: { endRender(): void }): void {
+    context.endRender();
+  }
+  _renderStepVoiceOverride(_host: HTMLElement, _step: object | null): void {}
   _toggleVoiceGraph(): void {}
   _scheduleGraphRender(_delay: number): void {}
 }
