@@ -49,12 +49,16 @@ export interface StepRowContext {
   readonly container: HTMLElement;
   readonly muted: ReadonlySet<number>;
   readonly soloed: ReadonlySet<number>;
+  /** The layers of empty cells built so far. Most tracks have the same, and a copy costs a fraction of a new one. */
+  readonly layers: Map<string, DocumentFragment>;
 }
 
 export class AppGrid {
   _renderStepsArea(this: PelmatraApp, container: HTMLElement): void {
     container.classList.toggle('tracker-layout', this._trackerLayout);
     container.style.setProperty('--page-steps', String(this._pageSize));
+    // Cells have no listeners of their own, and there may be thousands of them to look through.
+    for (const cells of container.querySelectorAll('.seq-steps')) cells.remove();
     eventManager.clean(container);
     container.replaceChildren();
     this._resetStepCache();
@@ -85,8 +89,9 @@ export class AppGrid {
     container.append(rows);
 
     this._updateStepHighlight();
-    container.scrollTop = this._seqScrollTop;
-    container.scrollLeft = this._seqScrollLeft;
+    // Each lays the grid out here and now.
+    if (this._seqScrollTop) container.scrollTop = this._seqScrollTop;
+    if (this._seqScrollLeft) container.scrollLeft = this._seqScrollLeft;
     eventManager.on(container, 'scroll', () => {
       this._seqScrollTop = container.scrollTop;
       this._seqScrollLeft = container.scrollLeft;
@@ -103,6 +108,7 @@ export class AppGrid {
       container,
       muted: this.mutedPads,
       soloed: this.soloedPads,
+      layers: new Map(),
     };
     return this._trackerLayout
       ? { ...shared, BACK: '↑', ONWARD: '↓', WRAPPED: '↰', spanVar: (n) => `;--span:${n}` }
@@ -135,12 +141,7 @@ export class AppGrid {
     if (track) this._bindPadNameGestures(label, track);
 
     const wrap = createEl('div', { class: 'seq-steps' }, row);
-    for (let column = 1; column <= size; column++) {
-      const step = page.from + column - 1;
-      const look = step >= length ? ' seq-step-empty' : beatShadeClass(shade, step);
-      const cell = cellEl(`seq-step seq-step-bg${look}`, `grid-column:${column};z-index:0`, wrap);
-      cell.setAttribute('aria-hidden', 'true');
-    }
+    wrap.append(baseLayer(page, shade, context.layers));
     const sounding = this._soundingNote(p);
     const selected = p === this.selectedPad ? this.selectedStep : -1;
     for (const piece of rowPieces(pattern.steps, page)) {
@@ -309,12 +310,28 @@ function rowOf(grid: Element, pad: number): Element | null {
 }
 
 /** A full grid has more than a thousand of these. */
-function cellEl(className: string, style: string, wrap: Element): HTMLElement {
+function cellEl(className: string, style: string, wrap: ParentNode): HTMLElement {
   const cell = document.createElement('div');
   cell.className = className;
   cell.style.cssText = style;
   wrap.append(cell);
   return cell;
+}
+
+function baseLayer({ from, size, length }: Page, shade: string, layers: Map<string, DocumentFragment>): Node {
+  const key = `${from} ${length} ${shade}`;
+  let layer = layers.get(key);
+  if (!layer) {
+    layer = document.createDocumentFragment();
+    for (let column = 1; column <= size; column++) {
+      const step = from + column - 1;
+      const look = step >= length ? ' seq-step-empty' : beatShadeClass(shade, step);
+      const cell = cellEl(`seq-step seq-step-bg${look}`, `grid-column:${column};z-index:0`, layer);
+      cell.setAttribute('aria-hidden', 'true');
+    }
+    layers.set(key, layer);
+  }
+  return layer.cloneNode(true);
 }
 
 function pieceClass({ kind, step: at, onward }: Piece, step: DenseStep, shade: string): string {

@@ -66,26 +66,25 @@ async function openGrid(size: OpenOptions['size'], length: number, ...entries: E
     async tap(column: number, pad = 0) {
       await press(column, pad);
       await fingers.up(1);
-      await drawn(page);
     },
     async drag(from: number, to: number, pad = 0) {
       await press(from, pad);
       await slide(to, pad);
       await fingers.up(1);
-      await drawn(page);
     },
     async hold(column: number, pad = 0) {
       await press(column, pad);
       await page.waitForTimeout(480);
       await fingers.up(1);
-      await drawn(page);
     },
-    /** The entries of a track as the store has them. */
-    entries: (pad = 0) =>
-      page.evaluate((track) => {
+    /** The entries of a track as the store has them, and as they are drawn by then. */
+    entries: async (pad = 0) => {
+      await drawn(page);
+      return page.evaluate((track) => {
         const { pattern } = app._curSlot.tracks[track];
         return pattern.steps.flatMap(({ active, span }, head): Entry[] => (active ? [[head, span]] : []));
-      }, pad),
+      }, pad);
+    },
     selected: () => page.evaluate(() => [app.selectedPad, app.selectedStep]),
     /** Steps whose cells wear a class, by track. */
     marked: (name: string) =>
@@ -150,7 +149,6 @@ describe.each(['phone', 'landscape'] as const)('at the size of a %s', (size) => 
 
     for (const before of [...steps.reverse().slice(1), []]) {
       await page.evaluate(() => app._undo());
-      await drawn(page);
       expect(await entries()).toEqual(before);
     }
     expect(errors).toEqual([]);
@@ -164,7 +162,6 @@ describe.each(['phone', 'landscape'] as const)('at the size of a %s', (size) => 
     await slide(5);
     expect(await marked('seq-step-lifted')).toEqual(['0:3']);
     await fingers.up(1);
-    await drawn(page);
     expect(await entries()).toEqual([
       [12, 1],
       [20, 3],
@@ -177,7 +174,6 @@ describe.each(['phone', 'landscape'] as const)('at the size of a %s', (size) => 
     await page.waitForTimeout(1800);
     await slide(15);
     await fingers.up(1);
-    await drawn(page);
     expect(await entries()).toEqual([
       [12, 1],
       [20, 20],
@@ -222,32 +218,28 @@ describe.each(['phone', 'landscape'] as const)('at the size of a %s', (size) => 
       [],
     ]) {
       await page.evaluate(() => app._undo());
-      await drawn(page);
       expect(await entries(1)).toEqual(left);
     }
   });
 });
 
 test('two fingers on the grid do not mind each other, and a cancelled one leaves nothing', async () => {
-  const { page, fingers, press, slide, entries, marked } = await openGrid('landscape', 16, [4, 3]);
+  const { fingers, press, slide, entries, marked } = await openGrid('landscape', 16, [4, 3]);
   await press(5);
   await slide(8);
   await press(10, 1, 2);
   await slide(12, 1, 2);
   await fingers.up(2);
-  await drawn(page);
   expect([await entries(0), await entries(1)]).toEqual([[[4, 3]], [[10, 3]]]);
   expect(await marked('seq-step-lifted')).toEqual(['0:4']);
   await slide(9);
   await fingers.up(1);
-  await drawn(page);
   expect(await entries()).toEqual([[8, 3]]);
 
   await press(9);
   await slide(2);
   await press(14, 1, 2);
   await fingers.cancel();
-  await drawn(page);
   expect([await entries(0), await entries(1)]).toEqual([[[8, 3]], [[10, 3]]]);
   expect(await marked('active')).toEqual(['0:8', '1:10']);
 });
