@@ -4,6 +4,7 @@
  */
 import type { VoiceOverride } from '../../vocabulary/index';
 import { Deck } from './deck';
+import { KitChain } from './effects/kit_chain';
 import { type Attachment, EVENT, EVENT_ARGS, type EventKind, EventQueue, type PatternLanes } from './events';
 import type { KitProgram } from './program';
 import { SoundBank } from './samples';
@@ -15,6 +16,8 @@ import { VoicePool } from './voice/voice';
 
 /** Frames between two looks at what moves, by `LFO_QUALITY_IDS`. */
 const QUALITY_STEPS = [64, 32, 16, 8];
+/** Kits whose effects are made beforehand: one on screen, one playing, one to come. */
+const CHAINS = 3;
 /** Voices made before the first note. */
 const VOICES = 72;
 
@@ -37,7 +40,8 @@ export class SoundCore {
     private seed: number,
     quality: number,
   ) {
-    this.stage = { rate, pool: new VoicePool(rate, VOICES), sounds: this.sounds, step: 16, tuning: 440 };
+    const chains = Array.from({ length: CHAINS }, () => new KitChain(rate));
+    this.stage = { rate, chains, pool: new VoicePool(rate, VOICES), sounds: this.sounds, step: 16, tuning: 440 };
     this.setQuality(quality);
   }
 
@@ -64,6 +68,7 @@ export class SoundCore {
   }
 
   dropKit(kit: number): void {
+    this.deckOf(kit)?.leave();
     this.decks = this.decks.filter((deck) => deck.kit !== kit);
   }
 

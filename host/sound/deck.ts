@@ -2,13 +2,13 @@
  * A kit while it sounds: its tracks and the effects they flow into. A kit that is being replaced rings out on its own
  * deck, untouched by the next one.
  */
-import { type Lane, PAD_TYPE_IDS, type VoiceOverride } from '../../vocabulary/index';
+import { idToWire, type Lane, PAD_TYPE_IDS, type Pad, type VoiceOverride } from '../../vocabulary/index';
 import { dropSurplus, endNote, HeldNotes, playNote } from './allocation';
 import { KitChain } from './effects/kit_chain';
 import { FX } from './effects/kit_fx';
 import type { PatternLanes } from './events';
 import type { Pulse } from './modulation/modulators';
-import { fittedFx, fxPlaceOfId, type KitProgram, type TrackProgram } from './program';
+import { fittedFx, fxPlaceOfId, type KitProgram, trackProgram } from './program';
 import { SLOT } from './slots';
 import { Bus } from './strip';
 import { type Stage, Track } from './track';
@@ -23,13 +23,26 @@ class Seat {
   /** Its record is gone: it fades, then goes too. */
   leaving = false;
 
-  constructor(readonly track: Track) {}
+  constructor(
+    readonly track: Track,
+    public place: number,
+  ) {}
+}
+
+/** A record that has not been taken over yet. */
+interface Arrival {
+  readonly number: number;
+  readonly pad: Pad;
+  readonly place: number;
+  readonly whole: boolean;
 }
 
 export class Deck {
   readonly outLeft = new Float32Array(BLOCK);
   readonly outRight = new Float32Array(BLOCK);
   private seats: Seat[] = [];
+  /** New and edited tracks, taken over one in a block, or as soon as somebody asks for them. */
+  private arrivals: Arrival[] = [];
   private readonly byNumber = new Map<number, Seat>();
   /** At the start of the running block. */
   private readonly pulse: Pulse;
@@ -41,6 +54,7 @@ export class Deck {
   private readonly chain: KitChain;
   private readonly fx: Float64Array;
   private tempo = 120;
+  private lanes: PatternLanes | null = null;
 
   constructor(
     private program: KitProgram,
@@ -49,7 +63,7 @@ export class Deck {
     seed: number,
   ) {
     this.pulse = { frame, beat: 0, playing: false, beatsPerFrame: 2 / stage.rate, rate: stage.rate, seed };
-    this.chain = new KitChain(stage.rate);
+    this.chain = stage.chains.pop() ?? new KitChain(stage.rate);
     this.chain.setTempo(this.tempo);
     this.fx = program.fx.slice();
     this.adopt(program, true);
@@ -67,31 +81,47 @@ export class Deck {
     const relisted = this.stage.sounds.allow(program.listed);
     for (let k = 0; k < this.fx.length; k++) if (whole || program.fx[k] !== before.fx[k]) this.fx[k] = program.fx[k];
     this.chain.set(this.fx);
-    const seats = program.tracks.map((track) => this.seatOf(track, whole));
+    const numbers = program.pads.map(({ id }) => idToWire(id));
     for (const seat of this.seats) {
-      if (seats.includes(seat)) continue;
+      if (seat.leaving || numbers.includes(seat.track.number)) continue;
       seat.leaving = true;
       this.byNumber.delete(seat.track.number);
       for (const voice of seat.track.voices) voice.fadeOut(seat.track.fadeFrames);
-      seats.push(seat);
     }
-    this.seats = seats;
-    for (const { track } of seats) track.key = this.byNumber.get(track.program.key)?.track ?? null;
+    this.arrivals = program.pads.flatMap((pad, place) => {
+      const known = this.byNumber.get(numbers[place]);
+      const same = known && known.track.program.pad === pad && known.place === place;
+      return same && !whole ? [] : [{ number: numbers[place], pad, place, whole }];
+    });
+    if (relisted) for (const { track } of this.seats) track.resolveSounds();
     this.routeDucks();
-    if (relisted) this.resolveSounds();
   }
 
-  private seatOf(program: TrackProgram, whole: boolean): Seat {
-    const known = this.byNumber.get(program.track);
+  private settle({ number, pad, place, whole }: Arrival): void {
+    const program = trackProgram(pad, place);
+    const known = this.byNumber.get(number);
     if (known) {
-      if (known.track.program !== program || whole) known.track.adopt(program, whole);
+      known.place = place;
+      known.track.adopt(program, whole);
       dropSurplus(known.track);
-      return known;
+    } else {
+      const outlets = { dry: this.dry, reverb: this.reverb, delay: this.delay };
+      const seat = new Seat(new Track(program, this.stage, this.pulse, outlets), place);
+      this.byNumber.set(number, seat);
+      this.seats.push(seat);
+      this.giveLanes(seat);
     }
-    const outlets = { dry: this.dry, reverb: this.reverb, delay: this.delay };
-    const seat = new Seat(new Track(program, this.stage, this.pulse, outlets));
-    this.byNumber.set(program.track, seat);
-    return seat;
+    this.seats.sort((one, other) => one.place - other.place);
+    for (const { track } of this.seats) track.key = this.byNumber.get(track.program.key)?.track ?? null;
+    this.routeDucks();
+  }
+
+  /** The seat of a track, its newest record taken over. */
+  private seatOf(number: number): Seat | undefined {
+    for (let k = 0; k < this.arrivals.length; k++) {
+      if (this.arrivals[k].number === number) this.settle(this.arrivals.splice(k, 1)[0]);
+    }
+    return this.byNumber.get(number);
   }
 
   private routeDucks(): void {
@@ -102,12 +132,20 @@ export class Deck {
     }
   }
 
-  has(track: number): boolean {
-    return this.byNumber.has(track);
+  has(number: number): boolean {
+    if (this.byNumber.has(number)) return true;
+    for (const arrival of this.arrivals) if (arrival.number === number) return true;
+    return false;
   }
 
   trackOf(number: number): Track | null {
-    return this.byNumber.get(number)?.track ?? null;
+    return this.seatOf(number)?.track ?? null;
+  }
+
+  /** The kit is gone; its effects wait for the next one. */
+  leave(): void {
+    this.chain.clear();
+    this.stage.chains.push(this.chain);
   }
 
   /** Sounds have come into memory or gone. */
@@ -117,7 +155,7 @@ export class Deck {
 
   /** The track, rendered up to frame `at` of the running block, so that it can be told something there. */
   private reached(number: number, at: number): Seat | null {
-    const seat = this.byNumber.get(number);
+    const seat = this.seatOf(number);
     if (!seat) return null;
     seat.track.advance(at);
     return seat;
@@ -226,16 +264,21 @@ export class Deck {
     const { pulse } = this;
     for (const seat of this.seats) {
       seat.track.advance(at);
-      const own = lanes?.[`pad${seat.track.number}`] ?? NO_LANES;
-      if (own === seat.lanes) continue;
-      seat.lanes = own;
-      seat.track.dials.setLanes(own);
     }
+    this.lanes = lanes;
+    for (const seat of this.seats) this.giveLanes(seat);
     pulse.playing = playing;
     pulse.beatsPerFrame = tempo / 60 / pulse.rate;
     pulse.beat = beat - at * pulse.beatsPerFrame;
     if (tempo !== this.tempo) this.chain.setTempo(tempo);
     this.tempo = tempo;
+  }
+
+  private giveLanes(seat: Seat): void {
+    const own = this.lanes?.[`pad${seat.track.number}`] ?? NO_LANES;
+    if (own === seat.lanes) return;
+    seat.lanes = own;
+    seat.track.dials.setLanes(own);
   }
 
   /** Every random source starts again. */
@@ -260,6 +303,8 @@ export class Deck {
   }
 
   begin(): void {
+    const next = this.arrivals.shift();
+    if (next) this.settle(next);
     this.dry.empty();
     this.reverb.empty();
     this.delay.empty();

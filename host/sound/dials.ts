@@ -25,7 +25,7 @@ export class Dials {
   private laneOf: Int16Array;
   private laned: Int32Array;
   private lanedCount = 0;
-  private lanes: readonly Lane[] = [];
+  lanes: readonly Lane[] = [];
   private playing = false;
   /** Slots on their way, and the frames each has left. */
   private moving: Int32Array;
@@ -49,18 +49,11 @@ export class Dials {
     this.left = new Float64Array(count);
   }
 
-  /** Takes an edited track over. A preview ends where the stored value has moved; `whole` ends them all. */
+  /** Takes an edited track over, one with as many slots. A preview ends where the stored value has moved; `whole` ends them all. */
   adopt(program: TrackProgram, whole: boolean): void {
     const before = this.program;
     if (program === before && !whole) return;
     this.program = program;
-    if (program.values.length !== before.values.length) {
-      const fresh = new Dials(program, this.rate);
-      const { version } = this;
-      Object.assign(this, fresh);
-      this.version = version + 1;
-      return;
-    }
     for (let slot = 0; slot < program.values.length; slot++) {
       if (whole || program.values[slot] !== before.values[slot]) this.previews[slot] = Number.NaN;
       this.aim(slot, this.own(slot), 0);

@@ -79,7 +79,8 @@ export interface StepProgram {
 
 export interface KitProgram {
   readonly kit: number;
-  readonly tracks: readonly TrackProgram[];
+  /** In track order. Each is compiled when its turn comes (`trackProgram`): a whole kit at once would take too long. */
+  readonly pads: readonly Pad[];
   /** In the order of `KIT_FX_KEYS`. */
   readonly fx: Float64Array;
   /** Concert pitch in Hz. */
@@ -223,7 +224,8 @@ function controllersOf(pad: Pad): Map<number, number> {
 
 const tracks = new WeakMap<Pad, TrackProgram>();
 
-function trackProgram(pad: Pad, place: number): TrackProgram {
+/** What a track at this place of its kit plays; the same object for as long as its record is. */
+export function trackProgram(pad: Pad, place: number): TrackProgram {
   const known = tracks.get(pad);
   if (known?.place === place) return known;
   const made = compileTrack(pad, place);
@@ -355,7 +357,7 @@ export function compileKit(project: Project, kit: KitId): KitProgram | null {
   }
   return {
     kit: idToWire(kit),
-    tracks: branch.order.map((id, place) => trackProgram(branch.pads[id], place)),
+    pads: branch.order.map((id) => branch.pads[id]),
     fx,
     tuning: project.info.baseTuning,
     listed: project.samples,

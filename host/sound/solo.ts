@@ -11,7 +11,7 @@ import {
   type TrackId,
 } from '../../vocabulary/index';
 import { endNote, HeldNotes, playNote } from './allocation';
-import { compileKit, type TrackProgram } from './program';
+import { type TrackProgram, trackProgram } from './program';
 import type { SoundBank } from './samples';
 import { SLOT } from './slots';
 import { Bus } from './strip';
@@ -49,9 +49,7 @@ export function soloProgram(project: Project, track: TrackId, changed: ParamMap)
     const branch = project.kits[kit];
     if (!Object.hasOwn(branch.pads, track)) continue;
     const pad: Pad = { ...branch.pads[track], params: { ...branch.pads[track].params, ...changed } };
-    const pads = { ...branch.pads, [track]: pad };
-    const program = compileKit({ ...project, kits: { [kit]: { ...branch, pads } } }, kit);
-    return program?.tracks.find((one) => one.pad === pad) ?? null;
+    return trackProgram(pad, branch.order.indexOf(track));
   }
   return null;
 }
@@ -72,7 +70,14 @@ export function renderSolo(
   tap: OscillatorTap | null,
 ): SoloSound {
   sounds.allow(project.samples);
-  const stage: Stage = { rate, pool: new VoicePool(rate, 1), sounds, step: STEP, tuning: project.info.baseTuning };
+  const stage: Stage = {
+    rate,
+    chains: [],
+    pool: new VoicePool(rate, 1),
+    sounds,
+    step: STEP,
+    tuning: project.info.baseTuning,
+  };
   const beatsPerFrame = tempo / 60 / rate;
   const pulse = { frame: 0, beat: 0, playing: false, beatsPerFrame, rate, seed: SEED };
   const dry = new Bus();

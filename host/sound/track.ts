@@ -4,6 +4,7 @@
  */
 import { OSC_TYPE_IDS, PAD_TYPE_IDS, type VoiceOverride } from '../../vocabulary/index';
 import { Dials } from './dials';
+import type { KitChain } from './effects/kit_chain';
 import { hash32 } from './maths';
 import { Modulators, type Pulse } from './modulation/modulators';
 import { SCOPE } from './modulation/program';
@@ -20,6 +21,8 @@ import { FADE_SECONDS, type Voice, type VoicePool } from './voice/voice';
 /** What all tracks of a core share. */
 export interface Stage {
   readonly rate: number;
+  /** Kit effects at hand: they are too large to be made while sound runs. */
+  readonly chains: KitChain[];
   readonly pool: VoicePool;
   readonly sounds: SoundBank;
   /** Frames between two looks at the modulators. */
@@ -49,7 +52,7 @@ for (let k = 0; k < OSCILLATORS; k++) freqOf[k * OSC_STRIDE + OSC.Freq] = k;
 const travels = new Float64Array(SLOT_COUNT);
 
 export class Track {
-  readonly dials: Dials;
+  dials: Dials;
   readonly strip: Strip;
   readonly mods: Modulators;
   /** What is heard: the dials' values, moved by the modulators that all voices share. */
@@ -103,7 +106,12 @@ export class Track {
 
   /** Takes an edited track over; sounding voices go on with it. `whole` ends all previews. */
   adopt(program: TrackProgram, whole: boolean): void {
-    this.dials.adopt(program, whole);
+    if (program.values.length === this.dials.values.length) this.dials.adopt(program, whole);
+    else {
+      const { lanes } = this.dials;
+      this.dials = new Dials(program, this.stage.rate);
+      this.dials.setLanes(lanes);
+    }
     this.program = program;
     this.mods.adopt(program.mods);
     if (this.moving.length !== program.values.length) this.moving = new Float64Array(program.values.length);
