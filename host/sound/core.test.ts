@@ -89,8 +89,11 @@ describe('lanes and previews', () => {
     table.core.post(table.core.frame, EVENT.touch, 1, 21, 1);
     table.render(4800);
     expect(table.value('filterFreq')).toBeCloseTo(3000, 6);
-    table.lanes([], false).stage([{ params: { ...SYNTH, filterFreq: 500 } }]);
-    table.render(4800);
+    // An edit that trails the hand leaves the knob where it is, until the hand rests.
+    table.lanes([], false).turn('filterFreq', 4000).render(4800);
+    table.stage([{ params: { ...SYNTH, filterFreq: 500 } }]).render(4800);
+    expect(table.value('filterFreq')).toBeCloseTo(4000, 6);
+    table.render(14400);
     expect(table.value('filterFreq')).toBeCloseTo(500, 6);
   });
 

@@ -9,6 +9,8 @@ import { slotsOfTarget, type TrackProgram } from './program';
 import { controllerMax, MOVES, SLOT_COUNT, SLOT_MOVES, SLOT_STRIP, valueAt } from './slots';
 
 const GLIDE_SECONDS = 0.01;
+/** Edits trail the hand: one that lands so soon after a preview does not know the newest place of the knob yet. */
+const HAND_SECONDS = 0.3;
 const aggregates: ReadonlySet<string> = new Set(AGGREGATE_TARGETS.map(({ key }) => key));
 
 export class Dials {
@@ -21,6 +23,9 @@ export class Dials {
   private previews: Float64Array;
   private previewedAt: Float64Array;
   private touched: Uint8Array;
+  /** Previews that an edit has not ended because the hand was still moving. */
+  private readonly outrun: number[] = [];
+  private now = 0;
   /** The lane that plays each slot, -1 for none, and the slots that have one. */
   private laneOf: Int16Array;
   private laned: Int32Array;
@@ -49,13 +54,18 @@ export class Dials {
     this.left = new Float64Array(count);
   }
 
-  /** Takes an edited track over, one with as many slots. A preview ends where the stored value has moved; `whole` ends them all. */
+  /**
+   * Takes an edited track over, one with as many slots. A preview ends when the stored value has caught up with it, or
+   * has moved and the hand rests; `whole` ends them all.
+   */
   adopt(program: TrackProgram, whole: boolean): void {
     const before = this.program;
     if (program === before && !whole) return;
     this.program = program;
     for (let slot = 0; slot < program.values.length; slot++) {
-      if (whole || program.values[slot] !== before.values[slot]) this.previews[slot] = Number.NaN;
+      if (whole || program.values[slot] === this.previews[slot]) this.previews[slot] = Number.NaN;
+      else if (program.values[slot] !== before.values[slot] && !Number.isNaN(this.previews[slot]))
+        this.outrun.push(slot);
       this.aim(slot, this.own(slot), 0);
     }
     this.setLanes(this.lanes);
@@ -129,8 +139,20 @@ export class Dials {
     this.left[slot] = Math.max(1, frames > 0 ? frames : GLIDE_SECONDS * this.rate);
   }
 
+  private endOutrun(): void {
+    for (let k = this.outrun.length - 1; k >= 0; k--) {
+      const slot = this.outrun[k];
+      if (this.now - this.previewedAt[slot] < HAND_SECONDS * this.rate) continue;
+      this.previews[slot] = Number.NaN;
+      this.aim(slot, this.own(slot), 0);
+      this.outrun.splice(k, 1);
+    }
+  }
+
   /** Goes on by so many frames. */
   run(frames: number, pulse: Pulse): void {
+    this.now = pulse.frame;
+    if (this.outrun.length > 0) this.endOutrun();
     if (pulse.playing !== this.playing) {
       this.playing = pulse.playing;
       if (!pulse.playing) {
