@@ -153,6 +153,8 @@ export class Oscillators {
   private keep(values: Float64Array): void {
     for (let k = 0; k < OSCILLATORS; k++) {
       const at = k * OSC_STRIDE;
+      const silent = values[at + OSC.Type] === OSC_TYPE_IDS.disabled;
+      if (silent && this.types[k] === OSC_TYPE_IDS.disabled) continue;
       this.speeds[k] = this.pitch.speeds[k];
       this.levels[k] = values[at + OSC.Gain];
       this.shapes[k] = shapeOf(values, at);
