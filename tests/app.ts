@@ -1,6 +1,6 @@
 /** Opens the built app in Chromium as a person would: with fingers, at a size, on a fresh profile. */
 import { type Browser, type BrowserContext, chromium, type Page } from 'playwright-core';
-import { afterAll, inject } from 'vitest';
+import { afterAll, afterEach, inject } from 'vitest';
 
 let browser: Promise<Browser> | undefined;
 
@@ -11,6 +11,14 @@ export function launch(): Promise<Browser> {
   });
   return browser;
 }
+
+/** A page left open goes on painting and computing sound beside the next test. */
+const opened = new Set<BrowserContext>();
+afterEach(async () => {
+  const contexts = [...opened];
+  opened.clear();
+  await Promise.all(contexts.map((context) => context.close()));
+});
 
 afterAll(async () => {
   await (await browser)?.close();
@@ -43,6 +51,7 @@ export interface OpenOptions {
 export async function openApp(options: OpenOptions = {}): Promise<Opened> {
   const viewport = SIZES[options.size ?? 'phone'];
   const context = options.context ?? (await (await launch()).newContext({ viewport, hasTouch: true }));
+  opened.add(context);
   const page = await context.newPage();
   const errors: string[] = [];
   page.on('pageerror', (error) => errors.push(String(error)));

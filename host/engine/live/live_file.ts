@@ -54,7 +54,7 @@ const TOO_NEW =
   'Your project was saved by a newer version of the app. Update the app to open it. Nothing has been written over it.';
 const DAMAGED = 'Your saved project is damaged and cannot be opened. Nothing has been written over it.';
 
-function sumOf(text: string): number {
+export function sumOf(text: string): number {
   let sum = 0x811c9dc5;
   for (let at = 0; at < text.length; at++) sum = Math.imul(sum ^ text.charCodeAt(at), 0x01000193);
   return sum >>> 0;

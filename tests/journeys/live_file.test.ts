@@ -1,0 +1,199 @@
+/** What a musician finds again: after a reload, a killed tab, a damaged or a newer file, and with two tabs open. */
+import type { BrowserContext, Page } from 'playwright-core';
+import { expect, inject, test } from 'vitest';
+import type { PelmatraApp } from '../../app/shell/app';
+import { sumOf } from '../../host/engine/live/live_file';
+import { launch, type OpenOptions, openApp } from '../app';
+
+declare const app: PelmatraApp;
+declare const found: { ok: boolean; source?: string; recovered?: number; error?: string }[];
+
+interface Save {
+  text: string;
+  sum: number;
+}
+type Saves = Partial<Record<'newest' | 'previous', Save>>;
+
+const newContext = async (): Promise<BrowserContext> =>
+  (await launch()).newContext({ viewport: { width: 915, height: 412 }, hasTouch: true });
+
+/** Listens on the engine's messages for what it found of the live file. */
+function listen(): void {
+  const heard: unknown[] = [];
+  Object.assign(globalThis, { found: heard });
+  globalThis.Worker = class extends Worker {
+    constructor(...args: ConstructorParameters<typeof Worker>) {
+      super(...args);
+      this.addEventListener('message', ({ data }) => {
+        for (const [, , value] of data.answers ?? []) {
+          if (typeof value === 'string' && /"source":|"error":"(corrupt|tooNew)"/.test(value))
+            heard.push(JSON.parse(value));
+        }
+      });
+    }
+  };
+}
+
+/** Opens the app and waits until the engine has said what it found. */
+async function start(context: BrowserContext, options: OpenOptions = {}) {
+  const opened = await openApp({ ...options, context, before: listen });
+  await opened.page.waitForFunction(() => found.length > 0 && 'app' in globalThis && app.engine.ready);
+  return { ...opened, found: await opened.page.evaluate(() => found[0]) };
+}
+
+const edit = (page: Page, fields: object): Promise<unknown> =>
+  page.evaluate((text) => new Promise((done) => app.engine.applyEdit(text, done)), JSON.stringify(fields));
+const rename = (page: Page, name: string) => edit(page, { op: 'setProjectName', name });
+const save = (page: Page) => page.evaluate(() => app.engine.persistSave(true));
+const copies = (page: Page) => page.evaluate(() => app.engine.recoveryPins());
+/** Null while no project is installed. */
+const nameNow = async (page: Page): Promise<string | null> =>
+  JSON.parse((await page.evaluate(() => app.engine.saveProject())) ?? 'null')?.name ?? null;
+
+/** Changes the stored saves while no app runs. */
+async function tamper(context: BrowserContext, change: (saves: Saves) => Saves): Promise<void> {
+  const page = await context.newPage();
+  await page.goto(`${inject('origin')}/img/app.svg`);
+  const transact = (saves: Saves | null) =>
+    page.evaluate(
+      (put) =>
+        new Promise<Saves>((done, failed) => {
+          const opening = indexedDB.open('pelmatra');
+          opening.onerror = () => failed(opening.error);
+          opening.onsuccess = () => {
+            const database = opening.result;
+            const work = database.transaction('saves', 'readwrite');
+            const store = work.objectStore('saves');
+            const read: Saves = {};
+            for (const key of ['newest', 'previous'] as const) {
+              if (put?.[key]) store.put(put[key], key);
+              const request = store.get(key);
+              request.onsuccess = () => {
+                read[key] = request.result;
+              };
+            }
+            work.oncomplete = () => {
+              database.close();
+              done(read);
+            };
+          };
+        }),
+      saves,
+    );
+  await transact(change(await transact(null)));
+  await page.close();
+}
+
+/** As a user leaves: the page sees it. */
+async function leave(page: Page): Promise<void> {
+  await page.goto('about:blank');
+  await page.close();
+}
+
+/** A project saved as "First", then as "Second", then left. */
+async function twoSaves(context: BrowserContext): Promise<void> {
+  const { page } = await start(context);
+  for (const name of ['First', 'Second']) {
+    await rename(page, name);
+    await save(page);
+  }
+  await leave(page);
+}
+
+const damaged = (save: Save | undefined): Save | undefined => save && { ...save, text: save.text.slice(0, -40) };
+
+test('an edit is there after a reload 300 ms later, without a word about it', async () => {
+  const { page, errors } = await start(await newContext());
+  await rename(page, 'Kept');
+  await page.waitForTimeout(300);
+  await page.reload();
+  await page.waitForFunction(() => found.length > 0 && app.engine.ready);
+  expect(await page.evaluate(() => found[0])).toMatchObject({ ok: true, source: 'current', recovered: 0 });
+  expect(await nameNow(page)).toBe('Kept');
+  expect(await copies(page)).toEqual([]);
+  expect(errors).toEqual([]);
+});
+
+test('a tab killed in a burst of edits loses at most 300 ms, and the start says what came back', async () => {
+  const context = await newContext();
+  const { page } = await start(context);
+  await save(page);
+  await page.evaluate(() => {
+    setInterval(() => app.engine.applyEdit(JSON.stringify({ op: 'setProjectName', name: String(Date.now()) })), 5);
+  });
+  await page.waitForTimeout(1500);
+  const session = await context.newCDPSession(page);
+  const crashed = page.waitForEvent('crash');
+  const killedAt = Date.now();
+  session.send('Page.crash').catch(() => {});
+  await crashed;
+
+  const again = await start(context);
+  expect(Number(await nameNow(again.page))).toBeGreaterThan(killedAt - 300);
+  expect(again.found).toMatchObject({ ok: true, source: 'current' });
+  expect(again.found.recovered).toBeGreaterThan(0);
+  expect(await copies(again.page)).toHaveLength(1);
+});
+
+test('behind a damaged save stand the one before it and the log', async () => {
+  const context = await newContext();
+  await twoSaves(context);
+  await tamper(context, ({ newest }) => ({ newest: damaged(newest) }));
+  const { page, found } = await start(context);
+  expect(found).toMatchObject({ ok: true, source: 'previous' });
+  expect(await nameNow(page)).toBe('Second');
+});
+
+test('what does not read is not written over: after a New its bytes are among the copies', async () => {
+  const context = await newContext();
+  await twoSaves(context);
+  await tamper(context, ({ newest, previous }) => ({ newest: damaged(newest), previous: damaged(previous) }));
+  const { page, found } = await start(context);
+  expect(found).toMatchObject({ ok: false, error: 'corrupt' });
+  expect(await save(page)).toMatchObject({ ok: false, refused: true });
+  expect(await nameNow(page)).toBeNull();
+  await page.evaluate(() => app.engine.loadProject('null'));
+  await rename(page, 'Anew');
+  expect(await save(page)).toMatchObject({ ok: true });
+  expect(await copies(page)).toHaveLength(2);
+  await leave(page);
+  const again = await start(context);
+  expect(again.found).toMatchObject({ ok: true, source: 'current' });
+  expect(await nameNow(again.page)).toBe('Anew');
+});
+
+test('a newer app’s save is refused, also beside an older one, and can be had back', async () => {
+  const context = await newContext();
+  await twoSaves(context);
+  await tamper(context, ({ newest }) => {
+    const text = newest!.text.replace(/"version":\d+/, '"version":9999');
+    return { newest: { ...newest!, text, sum: sumOf(text) } };
+  });
+  const { page, found } = await start(context);
+  expect(found).toMatchObject({ ok: false, error: 'tooNew' });
+  await page.evaluate(() => app.engine.loadProject('null'));
+  expect(await save(page)).toMatchObject({ ok: true });
+  expect(await copies(page)).toHaveLength(1);
+});
+
+test('a second tab opens the project, says that it keeps nothing, and writes nothing', async () => {
+  const context = await newContext();
+  const first = await start(context);
+  await rename(first.page, 'Mine');
+  await save(first.page);
+  const second = await start(context);
+  expect(second.found).toMatchObject({ ok: true, recovered: 0 });
+  expect(await nameNow(second.page)).toBe('Mine');
+  await rename(second.page, 'Theirs');
+  expect(await save(second.page)).toEqual({
+    ok: false,
+    refused: false,
+    detail: 'The project is open in another tab.',
+  });
+  await second.page.evaluate(() => app._scheduleSave());
+  await second.page.waitForSelector('#save-error-badge:not(.hidden)');
+  await leave(second.page);
+  await first.page.reload();
+  await first.page.waitForFunction(() => found.length > 0 && app.engine.ready);
+  expect(await nameNow(first.page)).toBe('Mine');
+});
