@@ -38,6 +38,9 @@ export class Strip {
   /** What voices are added to, and after `render` what the meter hears. */
   left = new Float32Array(BLOCK);
   right = new Float32Array(BLOCK);
+  /** Where voices without sides are added: they reach both in one go. */
+  readonly middle = new Float32Array(BLOCK);
+  hasMiddle = false;
   /** The same of the block before: another track's compressor listens to it. */
   lastLeft = new Float32Array(BLOCK);
   lastRight = new Float32Array(BLOCK);
@@ -103,6 +106,7 @@ export class Strip {
     this.right.fill(0);
     this.lastLeft.fill(0);
     this.lastRight.fill(0);
+    this.middle.fill(0);
     this.broken = false;
   }
 
@@ -118,6 +122,7 @@ export class Strip {
     delayBus: Bus,
   ): void {
     const { padFx, left, right } = this;
+    if (this.hasMiddle) this.takeMiddle(from, to);
     const at = SLOT.effect2;
     padFx.setType(values[at + EFFECT.Type]);
     padFx.set(
@@ -192,6 +197,16 @@ export class Strip {
     this.silent = false;
     this.peak = Math.max(this.peak, other.peak);
     other.peak = 0;
+  }
+
+  private takeMiddle(from: number, to: number): void {
+    const { middle, left, right } = this;
+    for (let n = from; n < to; n++) {
+      left[n] += middle[n];
+      right[n] += middle[n];
+      middle[n] = 0;
+    }
+    this.hasMiddle = false;
   }
 
   private compress(values: Float64Array, key: Strip | null, from: number, to: number): void {

@@ -226,7 +226,7 @@ export class Track {
       const voice = voices[k];
       this.controlVoice(voice, frames);
       const into = voice.strip === null ? strip : voice.strip.strip;
-      voice.render(into.left, into.right, from, to);
+      voice.render(into, from, to);
       if (voice.over) this.release(voice);
       else voices[kept++] = voice;
     }

@@ -43,6 +43,11 @@ export class Envelope {
     return this.stage === STAGE.off || (this.stage === STAGE.sustain && this.level === 0 && this.held() === 0);
   }
 
+  /** Standing still until somebody lets go or turns a knob. */
+  get steady(): boolean {
+    return this.stage === STAGE.sustain && this.level === this.held();
+  }
+
   /** Moves on and answers the level reached. */
   advance(frames: number): number {
     let left = frames;

@@ -93,6 +93,9 @@ export function chooseWave(type: number, shapeFrom: number, shapeTo: number): vo
   }
 }
 
+/** The level of a plain wave at both ends of the stretch. */
+export const waveLevels = new Float64Array([1, 1]);
+
 function single(
   out: Float32Array,
   from: number,
@@ -102,12 +105,15 @@ function single(
   startSpeed: number,
   slope: number,
 ): number {
+  const rise = (waveLevels[1] - waveLevels[0]) / (to - from);
+  let level = waveLevels[0];
   let phase = start;
   let speed = startSpeed;
   for (let i = from; i < to; i++) {
+    level += rise;
     const k = phase | 0;
     const a = table[k];
-    out[i] = a + (table[k + 1] - a) * (phase - k);
+    out[i] = level * (a + (table[k + 1] - a) * (phase - k));
     phase += speed;
     speed += slope;
     if (phase >= TABLE) phase -= TABLE;
@@ -151,6 +157,11 @@ function double(
   return phase;
 }
 
+/** Whether the chosen wave is a single read, which takes its level from `waveLevels`. */
+export function isSingle(): boolean {
+  return secondFrom === 0 && secondTo === 0;
+}
+
 /** An undisturbed wave. Speeds are cycles per frame at both ends of the stretch. */
 export function renderWave(
   state: CyclicState,
@@ -171,7 +182,7 @@ export function renderWave(
     out.fill(0, from, to);
     return;
   }
-  const simple = secondFrom === 0 && secondTo === 0;
+  const simple = isSingle();
   state.phases[i] = simple
     ? single(out, from, to, first[copy], start, speed, slope)
     : double(out, from, to, copy, start, speed, slope);

@@ -7,7 +7,16 @@ import { exp2, hash32, TAU } from '../maths';
 import type { Sound, Wavetable } from '../samples';
 import { OSC, OSC_STRIDE, SLOT } from '../slots';
 import { doorsLeft, doorsRight, outputFactors, phaseMoves, restarts, speedFactors, wave, waveRight } from './buffers';
-import { CyclicState, chooseWave, markRestarts, renderBentWave, renderSyncedWave, renderWave } from './cyclic';
+import {
+  CyclicState,
+  chooseWave,
+  isSingle,
+  markRestarts,
+  renderBentWave,
+  renderSyncedWave,
+  renderWave,
+  waveLevels,
+} from './cyclic';
 import { centre, fold } from './fold';
 import { NoiseState, renderNoise } from './noise';
 import { OSCILLATORS, Pitch } from './pitch';
@@ -188,6 +197,7 @@ export class Oscillators {
     let does = modKinds[place];
     if (acyclic[type] === 1 && (does === SYNC || does === SOFT_SYNC)) does = -1;
     const comes = reached[k];
+    if (comes === 0 && does < 0 && this.enterPlain(values, k, copy, from, to)) return;
     const target = modTargets[place];
     if (does === SYNC || does === SOFT_SYNC) {
       const factors = (comes & SPED) !== 0 ? speedFactors[k] : null;
@@ -218,6 +228,33 @@ export class Oscillators {
     }
     if (does >= 0) this.modulate(values, k, does, target, from, to);
     this.enter(values, k, copy, stereo, from, to);
+  }
+
+  /**
+   * Most oscillators are a plain wave that is the first to come through its door: those are rendered right there. Answers
+   * false for any other.
+   */
+  private enterPlain(values: Float64Array, k: number, copy: number, from: number, to: number): boolean {
+    const at = k * OSC_STRIDE;
+    const type = values[at + OSC.Type];
+    const door = values[at + OSC.Send];
+    if (this.entered[door] === 1 || this.stereo || this.tap !== null || type !== this.types[k]) return false;
+    if (acyclic[type] === 1 || type === OSC_TYPE_IDS.wavetable) return false;
+    if (values[at + OSC.Fold] > 0 || this.folds[k] > 0) return false;
+    if (values[at + OSC.Feedback] > 0 || values[at + OSC.Pd] > 0) return false;
+    chooseWave(type, this.shapes[k], shapeOf(values, at));
+    if (!isSingle()) return false;
+    const { unison, cyclic, pitch } = this;
+    const share = unison.copies === 1 ? 1 : unison.lefts[copy];
+    const ratio = unison.ratios[copy];
+    waveLevels[0] = this.levels[k] * share;
+    waveLevels[1] = values[at + OSC.Gain] * share;
+    const i = copy * OSCILLATORS + k;
+    renderWave(cyclic, i, doorsLeft[door], from, to, this.speeds[k] * ratio, pitch.speeds[k] * ratio);
+    waveLevels[0] = 1;
+    waveLevels[1] = 1;
+    this.entered[door] = 1;
+    return true;
   }
 
   /** Fills `wave`, and `waveRight` when it answers true. */

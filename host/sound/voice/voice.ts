@@ -17,6 +17,7 @@ import type { Modulators } from '../modulation/modulators';
 import type { Sound, Wavetable } from '../samples';
 import { EFFECT, FILTER, SLOT, SLOT_COUNT } from '../slots';
 import type { StepSound, StepStrip } from '../step_sound';
+import type { Strip } from '../strip';
 import { doorsLeft, doorsRight, loudness, wave } from './buffers';
 import { Click } from './click';
 import { Oscillators } from './oscillators';
@@ -234,7 +235,7 @@ export class Voice {
   }
 
   /** Adds frames `from` to `to` of the running block; `values` already hold for the end of the stretch. */
-  render(outLeft: Float32Array, outRight: Float32Array, from: number, to: number): void {
+  render(out: Strip, from: number, to: number): void {
     const { oscillators, values, click } = this;
     const { entered } = oscillators;
     oscillators.render(values, from, to);
@@ -289,20 +290,27 @@ export class Voice {
     }
 
     this.setEnvelope();
-    this.envelope.render(loudness, from, to, this.velocity);
-    if (this.fadeStep > 0) this.renderFade(from, to);
-    if (oscillators.tap !== null) oscillators.tap.shape(loudness, from, to);
+    const { envelope, velocity } = this;
+    const steady = envelope.steady && this.fadeStep === 0 && oscillators.tap === null;
+    if (!steady) {
+      envelope.render(loudness, from, to, velocity);
+      if (this.fadeStep > 0) this.renderFade(from, to);
+      if (oscillators.tap !== null) oscillators.tap.shape(loudness, from, to);
+    }
     if (!flows) return;
     const left = doorsLeft[door];
     if (!stereo) {
-      for (let n = from; n < to; n++) {
-        const sample = left[n] * loudness[n];
-        outLeft[n] += sample;
-        outRight[n] += sample;
-      }
+      const { middle } = out;
+      out.hasMiddle = true;
+      if (steady) {
+        const gain = envelope.level * velocity;
+        for (let n = from; n < to; n++) middle[n] += left[n] * gain;
+      } else for (let n = from; n < to; n++) middle[n] += left[n] * loudness[n];
       return;
     }
     const right = doorsRight[door];
+    const { left: outLeft, right: outRight } = out;
+    if (steady) loudness.fill(envelope.level * velocity, from, to);
     for (let n = from; n < to; n++) {
       outLeft[n] += left[n] * loudness[n];
       outRight[n] += right[n] * loudness[n];
