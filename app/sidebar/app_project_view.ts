@@ -85,10 +85,13 @@ export class AppProjectView {
     // The field's own reading of it. The store may still be behind what was sent.
     let sent = field.value;
     const commit = () => {
-      if (field.value === sent) return false;
-      sent = field.value;
+      const description = field.value;
+      if (description === sent) return false;
+      sent = description;
       this._pushUndo();
-      this._emitEdit('setProjectDescription', { description: sent });
+      // The tap that ends the typing may draw this view again, before the store has answered.
+      const ticket = this._editPreview('meta', [[['description'], description]]);
+      this._emitEdit('setProjectDescription', { description }, ticket);
       this._refreshFromStore();
       return true;
     };

@@ -102,8 +102,6 @@ export class AppSidebar {
   _flushTypedText(this: PelmatraApp): void {
     const named = this._flushTitleInput();
     const described = this._descriptionCommit?.() ?? false;
-    // What is drawn now may still show the old text.
-    if (described) this._renderSidebarAfterEdit();
     // The page may be on its way out, and the store's answer come too late to ask for the save.
     if (named || described) this._scheduleSave();
   }

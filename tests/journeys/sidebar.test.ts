@@ -1,0 +1,228 @@
+/** The sidebar under the fingers: the drawer, names and notes, a pattern's length, and a kit's effects. */
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import type { PelmatraApp } from '../../app/shell/app';
+import { type OpenOptions, openApp } from '../app';
+import { middleOf, touch } from '../touch';
+
+declare const app: PelmatraApp;
+
+/** After the store's answer to all that was sent has been painted. */
+const drawn = (page: Page) =>
+  page.evaluate(async () => {
+    const frame = () => new Promise(requestAnimationFrame);
+    for (let pass = 0; pass < 3; pass++) {
+      await frame();
+      await app._refreshed();
+    }
+    await frame();
+  });
+
+/** The pattern view over one track with an entry on every fourth step. */
+async function openPanel(size: OpenOptions['size'], tab: 'pattern' | 'kit' = 'pattern') {
+  const { page, errors } = await openApp({ size });
+  await page.waitForSelector('#steps-area:not(.steps-area-pending) .seq-add-row');
+  await page.evaluate(async (open) => {
+    const send = (edit: object) => new Promise((done) => app.engine.applyEdit(JSON.stringify(edit), done));
+    while (app._trackCount > 0) {
+      await send({ op: 'removeTrack', pad: app._trackIdAt(0) });
+      await app._refreshed();
+    }
+    const kitId = app._curKitId();
+    await send({ op: 'addTrack', kitId, name: 'One', voiceType: 'poly', kind: 'voice', defaultNote: 'c4' });
+    await app._refreshed();
+    for (const step of [0, 4, 8, 12]) {
+      await send({ op: 'createStep', slot: app._viewPattern, pad: app._trackIdAt(0), step, span: 1, velocity: 0.8 });
+    }
+    await app._refreshed();
+    app.sidebarMode = 'pattern';
+    app._patternSidebarTab = open;
+    app._renderCurrentSidebar();
+  }, tab);
+  await drawn(page);
+  const depth = () => page.evaluate(() => app._snap('history')!.undoDepth);
+  const pick = async (label: string, choice: string, section = page.locator('#sidebar')) => {
+    await section.locator(`label:text-is("${label}") + select-button`).tap();
+    await page.locator(`#select-dialog button:text-is("${choice}")`).tap();
+    await drawn(page);
+  };
+  const section = (title: string) => page.locator(`.sb-section:has(> h4:text-is("${title}"))`);
+  const captions = (title: string) => section(title).locator('.knob-label').allTextContents();
+  return { page, errors, fingers: await touch(page), depth, pick, section, captions };
+}
+
+test('upright, the drawer follows a tap, a drag and a swipe', async () => {
+  const { page, errors, fingers } = await openPanel('smallPhone');
+  const open = () => page.evaluate(() => document.body.classList.contains('sidebar-open'));
+  const left = () => page.$eval('#sidebar', (panel) => Math.round(panel.getBoundingClientRect().left));
+  const settled = () => page.waitForTimeout(300);
+  const handle = page.locator('#sidebar-handle');
+  const width = await page.$eval('#sidebar', (panel) => (panel as HTMLElement).offsetWidth);
+
+  expect(await left()).toBe(-width);
+  await fingers.tap(handle);
+  await settled();
+  expect([await open(), await left()]).toEqual([true, 0]);
+  await fingers.tap(handle);
+  await settled();
+  expect([await open(), await left()]).toEqual([false, -width]);
+
+  // Under the finger the panel is where the finger is; let go too early, it goes back.
+  const { x, y } = await middleOf(handle);
+  await fingers.down(1, x, y);
+  await fingers.move(1, x + 90, y, 6);
+  expect(await left()).toBe(90 - width);
+  await fingers.up(1);
+  await settled();
+  expect([await open(), await left()]).toEqual([false, -width]);
+  await fingers.drag(handle, 200, 0);
+  await settled();
+  expect([await open(), await left()]).toEqual([true, 0]);
+
+  const swipe = async (from: string, dx: number, dy: number) => {
+    await fingers.drag(page.locator(from).first(), dx, dy);
+    await settled();
+    return open();
+  };
+  expect(await swipe('.sb-range-input', -150, 0), 'a slider keeps its drag').toBe(true);
+  expect(await swipe('label:text-is("Kit")', -20, -90), 'upwards it scrolls').toBe(true);
+  expect(await swipe('label:text-is("Root")', -40, 0), 'too short').toBe(true);
+  expect(await swipe('.pat-scale-sel', -170, 5), 'a swipe closes, also from a picker').toBe(false);
+  expect(await page.locator('#select-dialog').count()).toBe(0);
+  expect(errors).toEqual([]);
+});
+
+test('what is typed is kept when a tap elsewhere takes the field away', async () => {
+  const { page, errors, fingers, depth } = await openPanel('landscape');
+  const cell = page.locator('.seq-step[data-step="4"]');
+  const names = () => page.evaluate(() => [app._curSlot.name, app._currentKit()!.name, app.projectDescription]);
+  const [, kit] = await names();
+  const before = await depth();
+
+  await page.fill('#sb-title-input', '  Verse ');
+  await fingers.tap(cell);
+  await drawn(page);
+  expect(await names()).toEqual(['Verse', kit, '']);
+  expect(await depth()).toBe(before + 1);
+  await expect.poll(() => page.locator('.kp-pat-sel option').first().textContent()).toBe(`Verse (${kit})`);
+
+  await page.tap('.kp-edit-pat');
+  await page.tap('.sb-tab-btn:text-is("Kit")');
+  await page.fill('#sb-title-input', '');
+  await page.press('#sb-title-input', 'Enter');
+  await drawn(page);
+  expect(await page.inputValue('#sb-title-input'), 'a kit keeps its name').toBe(kit);
+  await page.fill('#sb-title-input', 'Dust');
+  await page.press('#sb-title-input', 'Enter');
+  await drawn(page);
+  expect(await names()).toEqual(['Verse', 'Dust', '']);
+
+  await page.tap('.kp-edit-proj');
+  await page.fill('.sb-textarea', 'Slow it down\nin the end');
+  await page.tap('.kp-edit-proj');
+  await drawn(page);
+  expect(await page.inputValue('.sb-textarea')).toBe('Slow it down\nin the end');
+  // The page goes dark while a text is being typed.
+  await page.fill('.sb-textarea', 'Faster');
+  await page.evaluate(() => app._onPageHidden());
+  await drawn(page);
+  expect(await names()).toEqual(['Verse', 'Dust', 'Faster']);
+  expect(await depth()).toBe(before + 4);
+  expect(errors).toEqual([]);
+});
+
+test('a pattern run short on the slider and long again has lost no step, in one undo entry', async () => {
+  const { page, errors, fingers, depth } = await openPanel('laptop');
+  const entries = () =>
+    page.evaluate(() => app._curSlot.tracks[0].pattern.steps.flatMap(({ active }, at) => (active ? [at] : [])));
+  const beats = () => page.evaluate(() => app._curSlot.patternBeats);
+  const before = await depth();
+  const slider = page.locator('.sb-range-wrap:has-text("Beats") input');
+  const box = (await slider.boundingBox())!;
+  const y = box.y + box.height / 2;
+
+  await fingers.down(1, box.x + box.width / 12, y);
+  await fingers.move(1, box.x, y, 6);
+  await drawn(page);
+  expect(await beats()).toBe(1);
+  await fingers.move(1, box.x + box.width / 2, y, 12);
+  await fingers.up(1);
+  await drawn(page);
+  expect(await beats()).toBeGreaterThan(16);
+  expect(await entries()).toEqual([0, 4, 8, 12]);
+  expect(await depth()).toBe(before + 1);
+  await page.tap('#undo-btn');
+  await drawn(page);
+  expect(await beats()).toBe(4);
+  expect(await page.locator('.sb-range-wrap:has-text("Beats") .sb-range-value').textContent()).toBe('4');
+  expect(errors).toEqual([]);
+});
+
+test('an insert is swapped for another effect and keeps what its own knobs were set to', async () => {
+  const { page, errors, depth, pick, section, captions } = await openPanel('phone', 'kit');
+  await page.evaluate(() => app._openSidebar());
+  const before = await depth();
+  await pick('Type', 'Compressor', section('Insert 2'));
+  const compressor = ['Threshold', 'Ratio', 'Knee', 'Attack', 'Release', 'Detect', 'Gain'];
+  expect(await captions('Insert 2')).toEqual(compressor);
+  // Typed into the knob's own dialog.
+  await section('Insert 2').locator('.knob-wrap').first().dblclick();
+  await page.fill('.knob-dialog-input', '-33');
+  await page.press('.knob-dialog-input', 'Enter');
+  await pick('Type', 'Chorus', section('Insert 2'));
+  expect(await captions('Insert 2')).toEqual(['Delay', 'Rate', 'Depth', 'Feedback', 'Width']);
+  await pick('Type', 'Compressor', section('Insert 2'));
+  expect(await section('Insert 2').locator('.knob-value').first().textContent()).toBe('-33.0');
+  await pick('Type', 'None', section('Insert 2'));
+  expect(await captions('Insert 2')).toEqual([]);
+  expect(await depth()).toBe(before + 5);
+  expect(errors).toEqual([]);
+});
+
+test('a kit effect sounds while its knob is turned, makes one undo entry, and undo points at the knob', async () => {
+  const { page, errors, fingers, depth, pick, section, captions } = await openPanel('landscape', 'kit');
+  await page.tap('#play-btn');
+  await page.waitForFunction(() => app._transport?.playing === 1);
+  const loudest = () =>
+    page.evaluate(async () => {
+      let peak = 0;
+      for (let frame = 0; frame < 50; frame++) {
+        await new Promise(requestAnimationFrame);
+        peak = Math.max(peak, await new Promise<number>((answer) => app.engine.masterPeak(answer)));
+      }
+      return peak;
+    });
+  expect(await loudest()).toBeGreaterThan(0.01);
+
+  const before = await depth();
+  const output = page.locator('.knob-wrap:has-text("Output") svg');
+  const gain = () => page.evaluate(() => app._currentKit()!.fxParams!.outputGain);
+  const was = await gain();
+  const { x, y } = await middleOf(output);
+  await fingers.down(1, x, y);
+  await fingers.move(1, x, y + 190, 30);
+  await loudest();
+  expect(await loudest(), 'silent before the finger lifts').toBeLessThan(0.001);
+  await fingers.up(1);
+  await drawn(page);
+  expect([await gain(), await depth()]).toEqual([0, before + 1]);
+
+  await page.tap('#undo-btn');
+  const flashed = page.locator('.undo-flash .knob-label');
+  await flashed.waitFor();
+  expect(await flashed.allTextContents()).toEqual(['Output']);
+  expect(await gain()).toBe(was);
+
+  // What a control switches is there at once.
+  await pick('Type', 'Slap-back', section('Delay'));
+  await section('Delay').locator('label:text-is("Sync to clock")').tap();
+  await drawn(page);
+  expect(await section('Delay').locator('.knob-wrap').allTextContents()).toEqual(['Time1/4', 'Width0.50']);
+  expect(await captions('Limiter')).toEqual(['Gain', 'Ceiling', 'Release', 'Lookahead']);
+  await section('Limiter')
+    .locator('h4')
+    .tap({ position: { x: 5, y: 5 } });
+  await drawn(page);
+  expect(await captions('Limiter')).toEqual([]);
+  expect(errors).toEqual([]);
+});
