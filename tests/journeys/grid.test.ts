@@ -1,9 +1,9 @@
 /** Steps under the fingers: made, widened, moved, pulled, copied, cleared, and all of it taken back. */
 import type { Page } from 'playwright-core';
-import { describe, expect, test } from 'vitest';
+import { describe, expect, onTestFinished, test } from 'vitest';
 import type { PelmatraApp } from '../../app/shell/app';
 import { type OpenOptions, openApp } from '../app';
-import { touch } from '../touch';
+import { type Fingers, middleOf, touch } from '../touch';
 
 declare const app: PelmatraApp;
 
@@ -11,7 +11,8 @@ type Entry = readonly [head: number, span: number];
 
 /** The app with two empty tracks in front, `length` steps long, and entries on the first. */
 async function openGrid(size: OpenOptions['size'], length: number, ...entries: Entry[]) {
-  const { page, errors } = await openApp({ size });
+  const { page, context, errors } = await openApp({ size });
+  onTestFinished(() => context.close());
   await page.waitForSelector('#steps-area:not(.steps-area-pending) .seq-add-row');
   await page.evaluate(
     async ([steps, made]) => {
@@ -63,10 +64,7 @@ async function openGrid(size: OpenOptions['size'], length: number, ...entries: E
     fingers,
     press,
     slide,
-    async tap(column: number, pad = 0) {
-      await press(column, pad);
-      await fingers.up(1);
-    },
+    tap: async (column: number, pad = 0, times = 1) => tapAt(fingers, await at(column, pad), times),
     async drag(from: number, to: number, pad = 0) {
       await press(from, pad);
       await slide(to, pad);
@@ -92,6 +90,11 @@ async function openGrid(size: OpenOptions['size'], length: number, ...entries: E
         cells.map((cell) => (cell as HTMLElement).dataset).map(({ pad, step }) => `${pad}:${step}`),
       ),
   };
+}
+
+/** Sent in one go, so that a busy machine makes no long press of a tap, nor two taps of a double one. */
+async function tapAt(fingers: Fingers, { x, y }: { x: number; y: number }, times = 1): Promise<void> {
+  await Promise.all(Array.from({ length: times }, () => [fingers.down(1, x, y), fingers.up(1)]).flat());
 }
 
 /** After the store's answer to all that was sent has been painted. */
@@ -142,13 +145,12 @@ describe.each(['phone', 'landscape'] as const)('at the size of a %s', (size) => 
       [2, 1],
       [3, 11],
     ]);
-    await tap(2);
-    await tap(2);
+    await tap(2, 0, 2);
     await then([[3, 11]]);
     expect(await selected()).toEqual([0, -1]);
 
     for (const before of [...steps.reverse().slice(1), []]) {
-      await page.evaluate(() => app._undo());
+      await page.tap('#undo-btn');
       expect(await entries()).toEqual(before);
     }
     expect(errors).toEqual([]);
@@ -217,7 +219,7 @@ describe.each(['phone', 'landscape'] as const)('at the size of a %s', (size) => 
       [[8, 1]],
       [],
     ]) {
-      await page.evaluate(() => app._undo());
+      await page.tap('#undo-btn');
       expect(await entries(1)).toEqual(left);
     }
   });
@@ -266,7 +268,7 @@ test('a track name selects at a tap, mutes at two and solos when held', async ()
   const name = page.locator('.seq-pad-btn[data-pad="1"]');
   const marks = () =>
     name.evaluate(({ classList }) => [...classList].filter((mark) => !mark.startsWith('seq-')).sort());
-  await fingers.doubleTap(name);
+  await tapAt(fingers, await middleOf(name), 2);
   await expect.poll(marks).toEqual(['pad-muted', 'sb-target', 'selected']);
   await fingers.longPress(name);
   await expect.poll(marks).toEqual(['pad-muted', 'pad-soloed', 'sb-target', 'selected']);
