@@ -1,0 +1,55 @@
+/** The demo's kit as a whole: its buses and master chain, and who makes room for whom. */
+import type { ParamMap } from '../../vocabulary';
+
+export const KIT: {
+  readonly name: string;
+  readonly duckedBy: { readonly [track: string]: string };
+  readonly effects: ParamMap;
+} = {
+  name: 'Lantern Kit',
+  duckedBy: { Bass: 'Kick', Pad: 'Kick' },
+  effects: {
+    reverbType: 'hall',
+    reverbPre: 0.025,
+    reverbSize: 1.1,
+    reverbDecay: 2.4,
+    reverbDiffusion: 0.8,
+    reverbDamp: 0.35,
+    reverbMod: 0.4,
+    reverbLowCut: 260,
+    reverbWidth: 1.1,
+
+    delayType: 'pingPong',
+    delayTimeSync: true,
+    delayTimeSyncDiv: '1/8D',
+    delayFeedback: 0.42,
+    delayWidth: 0.8,
+
+    insertType: 'compressor',
+    compThreshold: -14,
+    compKnee: 12,
+    compRatio: 2,
+    compAttack: 0.03,
+    compRelease: 0.18,
+    compDetect: 0.8,
+    compAutoMakeup: 0,
+    insert2Type: 'none',
+
+    eq1Freq: 32,
+    eq1Q: 0.7,
+    eq1Gain: 0,
+    eq2Freq: 320,
+    eq2Q: 0.8,
+    eq2Gain: 0,
+    eq3Freq: 10500,
+    eq3Q: 0.6,
+    eq3Gain: 0,
+
+    bassMono: 140,
+    limiterOn: 1,
+    limiterInGain: 1,
+    limiterCeiling: -1,
+    limiterRelease: 0.08,
+    limiterLookahead: 0.002,
+  },
+};
