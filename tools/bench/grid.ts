@@ -7,7 +7,7 @@ declare const app: PelmatraApp;
 
 const SLOWDOWN = 4;
 const TRACKS = 32;
-const EDITS = 20;
+const EDITS = 25;
 
 /** Needs the page's project to itself: afterwards it has 32 tracks, half of their cells filled. */
 async function fill(page: Page): Promise<void> {
@@ -68,16 +68,18 @@ export async function benchGrid(page: Page): Promise<{ name: string; value: stri
     return { press, whole, playhead };
   });
 
-  const before = await scriptTime();
-  await page.evaluate(async (edits) => {
-    for (let at = 0; at < edits; at++) {
-      const landed = new Promise<void>((done) => app._afterStoreReconcile(done));
-      const cell = { slot: app._viewPattern, pad: app._trackIdAt(at), step: 1 };
+  const edits: number[] = [];
+  for (let at = 0; at < EDITS; at++) {
+    const before = await scriptTime();
+    await page.evaluate(async (place) => {
+      const drawn = new Promise<void>((done) => app._afterStoreReconcile(done));
+      const cell = { slot: app._viewPattern, pad: app._trackIdAt(place), step: 1 };
       app.engine.applyEdit(JSON.stringify({ op: 'createStep', ...cell, span: 1, velocity: 0.8 }), () => {});
-      await landed;
-    }
-  }, EDITS);
-  const edit = ((await scriptTime()) - before) / EDITS;
+      await drawn;
+    }, at);
+    edits.push((await scriptTime()) - before);
+  }
+  const edit = edits.sort((a, b) => a - b)[EDITS >> 1];
   await session.send('Emulation.setCPUThrottlingRate', { rate: 1 });
   await session.detach();
 
