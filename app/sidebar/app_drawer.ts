@@ -14,7 +14,7 @@ const SWIPE_SLOP = 10;
 const NO_SWIPE = 'input, select, textarea, button, canvas, svg, a, [contenteditable], .sidebar-gutter';
 
 /** Whether a drag has gone far enough to take the drawer to its other end. */
-export function carriesDrawer(dx: number, panelWidth: number): boolean {
+function carriesDrawer(dx: number, panelWidth: number): boolean {
   return Math.abs(dx) > Math.min(0.3 * panelWidth, 140);
 }
 
@@ -51,6 +51,8 @@ function capture(el: HTMLElement, { pointerId }: PointerEvent): void {
 }
 
 const isOpen = () => document.body.classList.contains('sidebar-open');
+/** By another finger. */
+const isDragged = (part: HTMLElement) => part.classList.contains('dragging');
 
 export class AppDrawer {
   _openSidebar(): void {
@@ -102,7 +104,7 @@ export class AppDrawer {
   _bindSidebarHandle(this: PelmatraApp): void {
     const handle = byId('sidebar-handle');
     handle?.addEventListener('pointerdown', (press) => {
-      if (!this.portraitMode) return;
+      if (!this.portraitMode || isDragged(handle)) return;
       press.preventDefault();
       capture(handle, press);
       const width = this._drawerPanelWidth();
@@ -133,7 +135,12 @@ export class AppDrawer {
   _bindSidebarCloseSwipe(this: PelmatraApp): void {
     const panel = byId('sidebar');
     panel?.addEventListener('pointerdown', (press) => {
-      if (!this._drawerOpen() || (press.target instanceof Element && press.target.closest(NO_SWIPE))) return;
+      if (
+        !this._drawerOpen() ||
+        isDragged(panel) ||
+        (press.target instanceof Element && press.target.closest(NO_SWIPE))
+      )
+        return;
       const width = this._drawerPanelWidth();
       let closing = false;
       const letGo = follow(

@@ -64,13 +64,14 @@ export class AppSidebarRows {
   ): SelectButton {
     const row = createEl('div', { class: 'sb-select-wrap' }, parent);
     // The picker is titled by the label before it.
-    textEl('label', '', label, row).htmlFor = id ?? '';
+    const caption = textEl('label', '', label, row);
     const select = createEl('select-button', { class: selClass ? `sb-select ${selClass}` : 'sb-select' }, row);
-    if (id) select.id = id;
-    else row.firstElementChild?.removeAttribute('for');
+    if (id) {
+      select.id = id;
+      caption.htmlFor = id;
+    }
     for (const [value, text] of options) {
-      if (String(value) === String(current)) addOption(select, value, text).setAttribute('selected', '');
-      else addOption(select, value, text);
+      addOption(select, value, text).toggleAttribute('selected', String(value) === String(current));
     }
     if (onChange) eventManager.on(select, 'change', onChange);
     return select;

@@ -18,16 +18,18 @@ const drawn = (page: Page) =>
     await frame();
   });
 
-/** The pattern view over one track with an entry on every fourth step. */
+/** The pattern view of an empty project with one track, and an entry on every fourth step. */
 async function openPanel(size: OpenOptions['size'], tab: 'pattern' | 'kit' = 'pattern') {
   const { page, errors } = await openApp({ size });
-  await page.waitForSelector('#steps-area:not(.steps-area-pending) .seq-add-row');
+  await page.waitForFunction(() => app?._currentKit()?.fxParams);
   await page.evaluate(async (open) => {
     const send = (edit: object) => new Promise((done) => app.engine.applyEdit(JSON.stringify(edit), done));
-    while (app._trackCount > 0) {
-      await send({ op: 'removeTrack', pad: app._trackIdAt(0) });
-      await app._refreshed();
-    }
+    // An empty project, whatever a fresh start opens with.
+    await app.engine.loadProject('null');
+    await app._refreshed();
+    app._adoptSlotFromMeta();
+    await app._refreshed();
+    app.selectedStep = -1;
     const kitId = app._curKitId();
     await send({ op: 'addTrack', kitId, name: 'One', voiceType: 'poly', kind: 'voice', defaultNote: 'c4' });
     await app._refreshed();
