@@ -14,9 +14,11 @@ const PER_RADIAN = TABLE / TAU;
 export class CyclicState {
   /** In points of the table. */
   readonly phases: Float64Array;
-  /** Phase of the run that another oscillator restarts, and the frame it holds back. */
+  /** Phase of the run that another oscillator restarts, the frame it holds back, and its own feedback. */
   readonly syncedPhases: Float64Array;
   readonly heldBack: Float64Array;
+  readonly syncedLast: Float64Array;
+  readonly syncedFedBack: Float64Array;
   /** The last output, and what of it all feeds back. */
   readonly last: Float64Array;
   readonly fedBack: Float64Array;
@@ -27,6 +29,8 @@ export class CyclicState {
     this.phases = new Float64Array(count);
     this.syncedPhases = new Float64Array(count);
     this.heldBack = new Float64Array(count);
+    this.syncedLast = new Float64Array(count);
+    this.syncedFedBack = new Float64Array(count);
     this.last = new Float64Array(count);
     this.fedBack = new Float64Array(count);
     this.copies = new Int8Array(count);
@@ -37,6 +41,8 @@ export class CyclicState {
     this.phases[i] = turn * TABLE;
     this.syncedPhases[i] = turn * TABLE;
     this.heldBack[i] = 0;
+    this.syncedLast[i] = 0;
+    this.syncedFedBack[i] = 0;
     this.last[i] = 0;
     this.fedBack[i] = 0;
     this.copies[i] = -2;
@@ -375,6 +381,84 @@ export function renderSyncedWave(
   }
   state.syncedPhases[i] = phase;
   state.heldBack[i] = held;
+  layOver(out, from, to, depth);
+}
+
+function layOver(out: Float32Array, from: number, to: number, depth: number): void {
   if (depth >= 1) for (let n = from; n < to; n++) out[n] = otherWave[n];
   else for (let n = from; n < to; n++) out[n] += (otherWave[n] - out[n]) * depth;
+}
+
+/** The bent cycle being read, set by `renderSyncedBentWave`. */
+let turning = HALF;
+let quickCopy = 0;
+let calmCopy = 0;
+
+function bentValueAt(place: number, gain: number, shift: number): number {
+  const q = place - TABLE * Math.floor(place / TABLE);
+  return q < turning
+    ? valueAt((q * HALF) / turning, quickCopy, gain, shift)
+    : valueAt(HALF + ((q - turning) * HALF) / (TABLE - turning), calmCopy, gain, shift);
+}
+
+/** The same run where its phase is bent too, by all that bends the free one: the knobs keep their say at full depth. */
+export function renderSyncedBentWave(
+  state: CyclicState,
+  i: number,
+  out: Float32Array,
+  from: number,
+  to: number,
+  speedFrom: number,
+  speedTo: number,
+  marks: Float32Array,
+  soft: boolean,
+  depth: number,
+  moves: Float32Array | null,
+  factors: Float32Array | null,
+  feedback: number,
+  bend: number,
+): void {
+  const top = Math.max(speedFrom, speedTo);
+  if (top > 0.45) return;
+  const stretch = reach(from, to, moves, factors, top) * (1 + 2 * feedback);
+  const middle = Math.max(0.5 - 0.48 * bend, Math.min(0.5, 4 * top));
+  turning = middle * TABLE;
+  quickCopy = Math.max(copyAt((top * stretch * 0.5) / middle), 0);
+  calmCopy = Math.max(copyAt((top * stretch * 0.5) / (1 - middle)), 0);
+  const gain = secondTo;
+  const shift = shiftTo;
+  const back = reachOfFeedback(feedback) * PER_RADIAN;
+  const pace = paceOfFeedback(feedback, top);
+  const slope = ((speedTo - speedFrom) * TABLE) / (to - from);
+  let phase = state.syncedPhases[i];
+  let speed = speedFrom * TABLE;
+  let held = state.heldBack[i];
+  let last = state.syncedLast[i];
+  let fedBack = state.syncedFedBack[i];
+  for (let n = from; n < to; n++) {
+    const move = back * fedBack + (moves === null ? 0 : moves[n] * PER_RADIAN);
+    const advance = factors === null ? speed : speed * factors[n];
+    let ahead = 0;
+    let behind = 0;
+    const since = marks[n];
+    if (since >= 0 && (!soft || phase > HALF)) {
+      const step = bentValueAt(move, gain, shift) - bentValueAt(phase - since * advance + move, gain, shift);
+      ahead = 0.5 * step * since * since;
+      behind = -0.5 * step * (1 - since) * (1 - since);
+      phase = since * advance;
+    }
+    otherWave[n] = held + ahead;
+    const value = bentValueAt(phase + move, gain, shift);
+    held = value + behind;
+    fedBack += pace * (0.5 * (value + last) - fedBack);
+    last = value;
+    phase += advance;
+    speed += slope;
+    phase -= TABLE * Math.floor(phase / TABLE);
+  }
+  state.syncedPhases[i] = phase;
+  state.heldBack[i] = held;
+  state.syncedLast[i] = last;
+  state.syncedFedBack[i] = fedBack;
+  layOver(out, from, to, depth);
 }

@@ -13,6 +13,7 @@ import {
   isSingle,
   markRestarts,
   renderBentWave,
+  renderSyncedBentWave,
   renderSyncedWave,
   renderWave,
   waveLevels,
@@ -332,13 +333,34 @@ export class Oscillators {
     // Another type has another knob for its shape.
     const shape = shapeOf(values, at);
     chooseWave(type, type === this.types[k] ? this.shapes[k] : shape, shape);
-    if (moves === null && factors === null && feedback === 0 && bend === 0) {
-      renderWave(cyclic, i, wave, from, to, speedFrom, speedTo);
-    } else renderBentWave(cyclic, i, wave, from, to, speedFrom, speedTo, moves, factors, feedback, bend);
-    if ((comes & RESTARTED) !== 0) {
-      const sweep = syncSweeps[k] === 0 ? 1 : exp2(syncSweeps[k] / 12);
-      const soft = (comes & SOFTLY) !== 0;
-      renderSyncedWave(cyclic, i, wave, from, to, speedFrom * sweep, speedTo * sweep, restarts[k], soft, syncDepths[k]);
+    const plain = moves === null && factors === null && feedback === 0 && bend === 0;
+    if (plain) renderWave(cyclic, i, wave, from, to, speedFrom, speedTo);
+    else renderBentWave(cyclic, i, wave, from, to, speedFrom, speedTo, moves, factors, feedback, bend);
+    if ((comes & RESTARTED) === 0) return false;
+    const sweep = syncSweeps[k] === 0 ? 1 : exp2(syncSweeps[k] / 12);
+    const marks = restarts[k];
+    const soft = (comes & SOFTLY) !== 0;
+    const depth = syncDepths[k];
+    const sweptFrom = speedFrom * sweep;
+    const sweptTo = speedTo * sweep;
+    if (plain) renderSyncedWave(cyclic, i, wave, from, to, sweptFrom, sweptTo, marks, soft, depth);
+    else {
+      renderSyncedBentWave(
+        cyclic,
+        i,
+        wave,
+        from,
+        to,
+        sweptFrom,
+        sweptTo,
+        marks,
+        soft,
+        depth,
+        moves,
+        factors,
+        feedback,
+        bend,
+      );
     }
     return false;
   }
