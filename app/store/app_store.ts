@@ -200,17 +200,19 @@ export class AppStore {
     return true;
   }
 
-  /** One view for each kit of the index, and none for a kit that is gone. Whether a new one was registered. */
+  /**
+   * One view for each kit of the index, and none for a kit that is gone. Whether one has yet to land: another poll may
+   * have registered it and still be waiting.
+   */
   _reconcileKitViews(this: PelmatraApp): boolean {
     const index = this._snap('kits');
     if (!index) return false;
     const wanted = new Set(index.map(({ id }) => `kits:${id}`));
-    const added = [...wanted].filter((view) => !this._snapViews.has(view));
-    for (const view of added) this._registerSnapshotView(view);
+    for (const view of wanted) this._registerSnapshotView(view);
     for (const view of [...this._snapViews]) {
       if (view.startsWith('kits:') && !wanted.has(view)) this._unregisterSnapshotView(view);
     }
-    return added.length > 0;
+    return [...wanted].some((view) => !this._snapCache.has(view));
   }
 
   /** A view's data with the pending previews laid over it; null until it has landed. */

@@ -110,6 +110,8 @@ test('an edit is there after a reload 300 ms later, without a word about it', as
   await page.waitForFunction(() => found.length > 0 && app.engine.ready);
   expect(await page.evaluate(() => found[0])).toMatchObject({ ok: true, source: 'current', recovered: 0 });
   expect(await nameNow(page)).toBe('Kept');
+  // The keys have a track to play again.
+  await page.waitForFunction(() => app.selectedPad === 0);
   expect(await copies(page)).toEqual([]);
   expect(errors).toEqual([]);
 });
