@@ -6,8 +6,8 @@ import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { cache, root } from './setup.mjs';
 
-/** Answers the exports of the module at `entry`, a path from the project's root. */
-export async function importTs(entry) {
+/** Bundles the module at `entry`, a path from the project's root, and answers the file: a page can import it too. */
+export async function bundleTs(entry) {
   const { build } = await import('vite');
   const outDir = join(cache, 'run', entry.replace(/\W+/g, '_'));
   await build({
@@ -24,5 +24,10 @@ export async function importTs(entry) {
       rolldownOptions: { output: { entryFileNames: 'main.mjs' } },
     },
   });
-  return import(`${pathToFileURL(join(outDir, 'main.mjs')).href}?${Date.now()}`);
+  return join(outDir, 'main.mjs');
+}
+
+/** Answers the exports of the module at `entry`. */
+export async function importTs(entry) {
+  return import(`${pathToFileURL(await bundleTs(entry)).href}?${Date.now()}`);
 }

@@ -1,0 +1,107 @@
+/** The engine that people hear: it sounds, stops, and computes the same samples in a browser as anywhere else. */
+import { createHash } from 'node:crypto';
+import { readdirSync, readFileSync } from 'node:fs';
+import { expect, inject, test } from 'vitest';
+import type { PelmatraApp } from '../../app/shell/app';
+import { Studio } from '../../host/sound/studio';
+import { demoStore } from '../../tools/demo/build';
+import { openApp } from '../app';
+
+declare const app: PelmatraApp;
+
+const RATE = 48000;
+const demo = demoStore();
+
+test('Play is heard at the first start and moves the playhead, Stop silences it', async () => {
+  const { page, errors } = await openApp({ size: 'landscape' });
+  await page.waitForSelector('.seq-step');
+  /** The loudest sample of a while; the question before it wakes the meter. */
+  const loudest = () =>
+    page.evaluate(async () => {
+      const peak = () => new Promise<number>((done) => app.engine.masterPeak(done));
+      await peak();
+      let most = 0;
+      for (let look = 0; look < 20; look++) {
+        await new Promise((next) => setTimeout(next, 25));
+        most = Math.max(most, await peak());
+      }
+      return most;
+    });
+  expect(await loudest()).toBe(0);
+  await page.tap('#play-btn');
+  for (const step of ['1', '2']) await page.waitForSelector(`.seq-step.playing[data-step="${step}"]`);
+  expect(await loudest()).toBeGreaterThan(0.01);
+  await page.tap('#stop-btn');
+  // The room rings on for a while.
+  await expect.poll(loudest, { timeout: 20_000 }).toBeLessThan(1e-4);
+  expect(errors).toEqual([]);
+});
+
+test('a track shows what it sounds like, and the Level that puts it among the others', async () => {
+  const { page } = await openApp();
+  await page.waitForSelector('.seq-step');
+  const seen = await page.evaluate(async () => {
+    const track = app._trackIdAt(0)!;
+    const [wave, oscillators, level] = await Promise.all([
+      AudioEnginePlugin!.previewRender(48000, track, 60, 0.8),
+      AudioEnginePlugin!.previewOscs(48000, track, 60, 0.8),
+      app.engine.measureVoiceLevel(track),
+    ]);
+    return { wave, oscillators, level };
+  });
+  expect(seen.wave).toMatchObject({ peak: expect.toSatisfy((peak) => peak > 0.01) });
+  expect(seen.oscillators.waves).toHaveLength(4);
+  expect(seen.level).toMatchObject({ ok: true });
+});
+
+/** The built render worker, by a sentence that no other file holds. */
+function renderWorker(): string {
+  const folder = `${process.env.DIST || 'dist'}/assets`;
+  const file = readdirSync(folder).find((name) =>
+    readFileSync(`${folder}/${name}`, 'utf8').includes('The studio knows no'),
+  );
+  return `${inject('origin')}/assets/${file}`;
+}
+
+test('the browser renders the same bytes as Node, answers in between, and stops when told', async () => {
+  const { page } = await openApp();
+  const frames = 3 * RATE;
+  const [{ id: pattern }] = demo.project.patterns;
+  const studio = new Studio(async () => {});
+  studio.open(RATE, demo.project);
+  const length = studio.armPattern(pattern, null);
+  const here = await studio.render(frames);
+  expect(here.left.some((sample) => Math.abs(sample) > 0.01)).toBe(true);
+
+  const there = await page.evaluate(
+    async ({ url, rate, project, pattern, frames }) => {
+      const worker = new Worker(url, { type: 'module' });
+      const waiting = new Map<number, (value: never) => void>();
+      worker.onmessage = ({ data: [id, value, fault] }) => waiting.get(id)?.((fault ?? value) as never);
+      let last = 0;
+      const ask = <T>(name: string, ...args: unknown[]): Promise<T> =>
+        new Promise((done) => {
+          waiting.set(++last, done);
+          worker.postMessage([last, name, args]);
+        });
+      await ask('open', rate, project);
+      const length = await ask<number>('armPattern', pattern, null);
+      const { left, right } = await ask<{ left: Float32Array; right: Float32Array }>('render', frames);
+      const long = ask<{ left: Float32Array }>('render', 60 * rate);
+      const between = await ask<number>('rendered');
+      ask('cancel');
+      const { length: cut } = (await long).left;
+      return { length, between, cut, samples: [Array.from(left), Array.from(right)] };
+    },
+    { url: renderWorker(), rate: RATE, project: demo.project, pattern, frames },
+  );
+  const hash = (sides: readonly Float32Array[]) => {
+    const sum = createHash('sha256');
+    for (const side of sides) sum.update(Buffer.from(side.buffer, side.byteOffset, side.byteLength));
+    return sum.digest('hex');
+  };
+  expect(there.length).toBe(length);
+  expect(hash(there.samples.map((side) => Float32Array.from(side)))).toBe(hash([here.left, here.right]));
+  expect(there.between).toBeLessThan(frames + RATE);
+  expect(there.cut).toBeLessThan(60 * RATE);
+});

@@ -1,0 +1,72 @@
+/**
+ * `npm run bench`: the measured budgets as a table. Times depend on the machine and on what else it does, so none of
+ * them fails. `npm run bench sound` prints only the groups of that name.
+ */
+import { existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { setFlagsFromString } from 'node:v8';
+import { runInNewContext } from 'node:vm';
+import { buildApp } from './build.mjs';
+import { bundleTs, importTs } from './run_ts.mjs';
+import { serve } from './serve.mjs';
+import { findChromium, installTools, root } from './setup.mjs';
+
+installTools();
+const wanted = process.argv.slice(2);
+setFlagsFromString('--expose-gc');
+globalThis.gc = runInNewContext('gc');
+
+const NAME = 64;
+const VALUE = 24;
+
+/** A group that breaks says so and holds no other back. */
+async function group(name, run) {
+  if (wanted.length && !wanted.some((word) => name.includes(word))) return;
+  console.log(`\n${name}`);
+  try {
+    for (const { name, value, aim } of await run()) {
+      console.log(`  ${name.padEnd(NAME)}${value.padStart(VALUE)}   ${aim}`);
+    }
+  } catch (error) {
+    console.log(`  could not be measured: ${error.stack ?? error}`);
+  }
+}
+
+await group('store', async () => (await importTs('tools/bench/store.ts')).benchStore());
+await group('view', async () => (await importTs('tools/bench/overlay.ts')).benchOverlay());
+await group('sound', async () => (await importTs('tools/bench/sound.ts')).benchSound());
+
+const folder = process.env.DIST || join(root, 'dist');
+if (!process.env.DIST) await buildApp({ quiet: true });
+const { server, url } = await serve(folder, 0);
+const { chromium } = await import('playwright-core');
+const browser = await chromium.launch({ executablePath: findChromium() });
+const { openDemo, benchPage } = await importTs('tools/bench/page.ts');
+
+/** Each on a page of its own, since some fill the project and slow the page down. */
+async function inPage(name, run) {
+  await group(name, async () => {
+    const page = await openDemo(browser, url);
+    try {
+      return await run(page);
+    } finally {
+      await page.context().close();
+    }
+  });
+}
+
+await inPage('page', benchPage);
+await inPage('sound in the browser', async (page) => {
+  const file = await bundleTs('tools/bench/sound.ts');
+  const { benchBesideNodes, benchLive } = await import(file);
+  return [...(await benchBesideNodes(page, readFileSync(file, 'utf8'))), ...(await benchLive(page))];
+});
+for (const [name, file, bench] of [
+  ['grid', 'tools/bench/grid.ts', 'benchGrid'],
+  ['voice form', 'tools/bench/voice.ts', 'benchVoice'],
+]) {
+  if (existsSync(join(root, file))) await inPage(name, async (page) => (await importTs(file))[bench](page));
+}
+
+await browser.close();
+server.close();
