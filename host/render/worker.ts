@@ -21,6 +21,7 @@ const JOBS: ReadonlySet<JobName> = new Set<JobName>([
   'open',
   'close',
   'armSong',
+  'armStem',
   'armPattern',
   'setBypass',
   'render',

@@ -64,6 +64,7 @@ export function playNote(
   track.ordinal++;
   track.mods.start(track.pulse, velocity, heldNotes.count > 0);
   heldNotes.add(handle, note);
+  if (!track.needed) return;
   if (machine === PAD_TYPE_IDS.drum) playDrum(track, handle, note, velocity, flags, from, sound);
   else if (machine === PAD_TYPE_IDS.mono) playMono(track, handle, note, velocity, flags, from, sound);
   else if (machine === PAD_TYPE_IDS.poly) playPoly(track, handle, note, velocity, flags, from, sound);

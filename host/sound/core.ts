@@ -4,6 +4,7 @@
  */
 import type { VoiceOverride } from '../../vocabulary/index';
 import { Deck } from './deck';
+import { ReverbBus } from './effects/buses';
 import { KitChain } from './effects/kit_chain';
 import { type Attachment, EVENT, EVENT_ARGS, type EventKind, EventQueue, type PatternLanes } from './events';
 import type { KitProgram } from './program';
@@ -23,8 +24,6 @@ const VOICES = 72;
 
 export class SoundCore {
   readonly sounds = new SoundBank();
-  /** Largest sample of either side since it was last taken. */
-  private peak = 0;
   private readonly queue = new EventQueue();
   private readonly stage: Stage;
   private decks: Deck[] = [];
@@ -34,6 +33,8 @@ export class SoundCore {
   private spare = 0;
   private blockFrame = 0;
   private bypass = false;
+  /** Half of the next spare chain. */
+  private reverb: ReverbBus | null = null;
 
   constructor(
     readonly rate: number,
@@ -41,7 +42,15 @@ export class SoundCore {
     quality: number,
   ) {
     const chains = Array.from({ length: CHAINS }, () => new KitChain(rate));
-    this.stage = { rate, chains, pool: new VoicePool(rate, VOICES), sounds: this.sounds, step: 16, tuning: 440 };
+    this.stage = {
+      rate,
+      chains,
+      pool: new VoicePool(rate, VOICES),
+      sounds: this.sounds,
+      step: 16,
+      tuning: 440,
+      solo: null,
+    };
     this.setQuality(quality);
   }
 
@@ -81,6 +90,15 @@ export class SoundCore {
   setBypass(on: boolean): void {
     this.bypass = on;
     for (const deck of this.decks) deck.setBypass(on);
+  }
+
+  /**
+   * Lets only these tracks be heard, null for all. The others still choke them and drive their compressors, and cost
+   * nothing where they do neither.
+   */
+  solo(tracks: readonly number[] | null): void {
+    this.stage.solo = tracks && new Set(tracks);
+    for (const deck of this.decks) deck.route();
   }
 
   /** Frames by which a kit comes late: its limiter's lookahead. */
@@ -146,12 +164,6 @@ export class SoundCore {
     return peak;
   }
 
-  takePeak(): number {
-    const { peak } = this;
-    this.peak = 0;
-    return peak;
-  }
-
   /** Lets a picture listen to each oscillator of every note that a track starts from now on. */
   tap(track: number, tap: OscillatorTap | null): void {
     const found = this.trackOf(track);
@@ -182,8 +194,20 @@ export class SoundCore {
     }
   }
 
+  /** Keeps a chain in hand for the next kit. Making one takes longer than a block may, so it is done in two. */
+  private stockUp(): void {
+    const { chains, rate } = this.stage;
+    if (chains.length > 0) return;
+    if (this.reverb === null) this.reverb = new ReverbBus(rate);
+    else {
+      chains.push(new KitChain(rate, this.reverb));
+      this.reverb = null;
+    }
+  }
+
   private renderBlock(): void {
     const { decks, left, right, queue } = this;
+    this.stockUp();
     const end = this.blockFrame + BLOCK;
     for (const deck of decks) deck.begin();
     while (queue.nextFrame() < end) {
@@ -201,9 +225,6 @@ export class SoundCore {
         right[n] += outRight[n];
       }
     }
-    let { peak } = this;
-    for (let n = 0; n < BLOCK; n++) peak = Math.max(peak, Math.abs(left[n]), Math.abs(right[n]));
-    this.peak = peak;
     this.blockFrame = end;
   }
 

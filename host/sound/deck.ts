@@ -15,6 +15,8 @@ import { type Stage, Track } from './track';
 import { BLOCK } from './voice/buffers';
 
 const NO_LANES: readonly Lane[] = [];
+/** Where a track flows that nobody is to hear. */
+const NOWHERE = new Bus();
 
 /** A track with the notes held on it. */
 class Seat {
@@ -94,7 +96,9 @@ export class Deck {
       return same && !whole ? [] : [{ number: numbers[place], pad, place, whole }];
     });
     if (relisted) for (const { track } of this.seats) track.resolveSounds();
-    this.routeDucks();
+    // Who is needed beside a solo is only known once all are there.
+    if (this.stage.solo !== null) while (this.arrivals.length > 0) this.settle(this.arrivals.shift() as Arrival);
+    this.route();
   }
 
   private settle({ number, pad, place, whole }: Arrival): void {
@@ -113,7 +117,7 @@ export class Deck {
     }
     this.seats.sort((one, other) => one.place - other.place);
     for (const { track } of this.seats) track.key = this.byNumber.get(track.program.key)?.track ?? null;
-    this.routeDucks();
+    this.route();
   }
 
   /** The seat of a track, its newest record taken over. */
@@ -124,11 +128,29 @@ export class Deck {
     return this.byNumber.get(number);
   }
 
-  private routeDucks(): void {
-    const [first, second] = [this.fx[FX.compSidechainPad], this.fx[FX.comp2SidechainPad]];
+  /** Settles where each track flows to, and whether it has to be rendered at all. */
+  route(): void {
+    const { ducks, dry, reverb, delay, stage } = this;
+    const { solo } = stage;
+    const keys = [this.fx[FX.compSidechainPad], this.fx[FX.comp2SidechainPad]];
     for (const { track } of this.seats) {
-      const duck = track.number === first ? this.ducks[0] : track.number === second ? this.ducks[1] : this.dry;
-      if (track.outlets.dry !== duck) track.outlets = { ...track.outlets, dry: duck };
+      const { number } = track;
+      const heard = solo === null || solo.has(number);
+      const duck = keys.indexOf(number);
+      if (duck >= 0) ducks[duck].unheard = !heard;
+      const outlet = duck >= 0 ? ducks[duck] : heard ? dry : NOWHERE;
+      track.needed = heard || duck >= 0;
+      if (track.outlets.dry === outlet && track.outlets.reverb === (heard ? reverb : NOWHERE)) continue;
+      track.outlets = { dry: outlet, reverb: heard ? reverb : NOWHERE, delay: heard ? delay : NOWHERE };
+    }
+    // Whoever keys a needed track is needed too, and who keys that one.
+    for (let more = solo !== null; more; ) {
+      more = false;
+      for (const { track } of this.seats) {
+        if (!track.needed || !track.key || track.key.needed) continue;
+        track.key.needed = true;
+        more = true;
+      }
     }
   }
 
@@ -144,7 +166,7 @@ export class Deck {
 
   /** The kit is gone; its effects wait for the next one. */
   leave(): void {
-    this.chain.clear();
+    this.chain.reset();
     this.stage.chains.push(this.chain);
   }
 
@@ -175,6 +197,7 @@ export class Deck {
     if (!seat) return;
     const { track, notes } = seat;
     const sound = track.stepSound(override);
+    if (sound !== null) sound.key = this.byNumber.get(sound.program.key)?.track ?? null;
     const values = sound === null ? track.program.values : sound.program.values;
     if (values[SLOT.padType] === PAD_TYPE_IDS.drum && values[SLOT.chokeGroup] > 0) {
       this.choke(track, values[SLOT.chokeGroup], at);
@@ -241,7 +264,7 @@ export class Deck {
     if (place < 0 || !Number.isFinite(value)) return;
     this.fx[place] = fittedFx(place, value);
     this.chain.set(this.fx);
-    this.routeDucks();
+    this.route();
   }
 
   restartLfos(number: number, at: number): void {
@@ -310,6 +333,7 @@ export class Deck {
     this.delay.empty();
     this.ducks[0].empty();
     this.ducks[1].empty();
+    NOWHERE.empty();
     for (const { track } of this.seats) track.begin();
   }
 

@@ -80,6 +80,46 @@ describe('renders', () => {
   });
 });
 
+test('the stems of a song add up to its mix, whatever its tracks do to each other', () => {
+  const drums = (choke: number) => ({ padType: 'drum', osc1FreqEnv: 0, chokeGroup: choke, voiceDecay: 0.8 });
+  const ducked = { padCompEnable: 1, padCompSidechain: 'pad1', padCompThreshold: -40, padCompRatio: 20 };
+  const pads = {
+    pad1: { ...drums(0), delaySend: 0.4 },
+    pad2: drums(1),
+    pad3: drums(1),
+    pad4: {
+      padType: 'mono',
+      osc1Type: 'saw',
+      osc1FixedPitch: false,
+      reverbSend: 0.5,
+      effect2Type: 'chorus',
+      ...ducked,
+    },
+  };
+  const hit = (chance?: number) => step([48], chance ? { chance } : {});
+  const tracks = {
+    pad1: { cells: cells(16, { 0: hit(), 6: hit(50), 8: hit() }) },
+    pad2: { cells: cells(16, { 2: hit(), 7: hit(), 12: hit(50) }) },
+    pad3: { cells: cells(16, { 3: hit(50), 9: hit() }) },
+    pad4: { cells: cells(16, { 0: step([note(40, { length: 7 })]), 8: step([note(45, { length: 7 })]) }) },
+  };
+  const document = project({ kits: { kit1: pads }, patterns: [{ tracks }], song: [{ repeats: 2 }] });
+  const stem = (arm: (player: Player) => number) => {
+    const player = new Player(RATE, RENDER_SEED, RENDER_QUALITY);
+    player.stage(document, 1);
+    const frames = arm(player);
+    player.core.setBypass(true);
+    return rendered(player, frames, 4096);
+  };
+  const mix = stem((player) => player.armSong());
+  const stems = ([0, 1, 2, 3] as const).map((lane) => stem((player) => player.armStem(null, lane)));
+  const sum = mix.map((_, n) => stems.reduce((all, one) => all + one[n], 0));
+  expect(Math.min(...stems.map(loudest))).toBeGreaterThan(0.02);
+  expect(loudest(mix.map((x, n) => x - sum[n]))).toBeLessThan(1e-5);
+  const alone = stem((player) => player.armPattern('pat1', 'pad4'));
+  expect(loudest(alone.subarray(0, RATE).map((x, n) => x - stems[3][n]))).toBe(0);
+});
+
 describe('live', () => {
   test('a suspended player answers at once, and plays from the first cell when it wakes', () => {
     const player = new Player(RATE, 1, 2);

@@ -57,6 +57,8 @@ export class Player {
   private toldPlaying = false;
   /** Armed meters, 0 for the output, and the frame at which each falls asleep. */
   private readonly meters = new Map<number, number>();
+  /** Largest sample of the output since its meter was read. */
+  private peak = 0;
 
   constructor(
     readonly rate: number,
@@ -163,9 +165,17 @@ export class Player {
     transport.advance(BLOCK);
     core.render(left, right, BLOCK);
     transport.metronome.render(left, right, at, BLOCK);
+    if (this.meters.size > 0) this.watch();
     if (transport.moves !== this.moves) this.stageKits(false);
     if (transport.now >= this.tidyAt) this.tidy();
     this.spare = BLOCK;
+  }
+
+  private watch(): void {
+    const { left, right } = this;
+    let { peak } = this;
+    for (let n = 0; n < BLOCK; n++) peak = Math.max(peak, Math.abs(left[n]), Math.abs(right[n]));
+    this.peak = peak;
   }
 
   // The road from and to the engine worker
@@ -213,7 +223,10 @@ export class Player {
   }
 
   private takePeak(track: number): number {
-    return track === 0 ? this.core.takePeak() : this.core.takeTrackPeak(track);
+    if (track !== 0) return this.core.takeTrackPeak(track);
+    const { peak } = this;
+    this.peak = 0;
+    return peak;
   }
 
   frame(): number[] {
@@ -248,31 +261,40 @@ export class Player {
 
   /** Arms the whole arrangement from its top and answers its length in frames. */
   armSong(): number {
-    return this.arrange(this.document, null);
+    return this.arrange(this.document, null, null);
   }
 
-  /** Arms one pattern at its own tempo and length, or one track of it alone for that track's own beats. */
+  /**
+   * The same with one stem to be heard: a track, or with null the tracks that stand at that place of their kits. All others
+   * do to it what they do in the mix.
+   */
+  armStem(track: TrackId | null, lane: number): number {
+    const kits = Object.values(this.document?.kits ?? {});
+    const heard = track ? [track] : kits.flatMap(({ order }) => order.slice(lane, lane + 1));
+    return this.arrange(this.document, null, heard);
+  }
+
+  /** Arms one pattern at its own tempo and length, or one track of it to be heard for that track's own beats. */
   armPattern(pattern: PatternId, track: TrackId | null): number {
     const project = this.document;
     const head = project?.patterns.find(({ id }) => id === pattern);
-    if (!project || !head) return this.arrange(null, null);
-    if (track && !head.tracks[track]) return this.arrange(null, null);
+    if (!project || !head || (track && !head.tracks[track])) return this.arrange(null, null, null);
     const song: readonly SongRow[] = [
       { id: 'row1', pattern, repeats: 1, beats: track ? head.tracks[track].beats : null, bpm: null },
     ];
-    if (!track) return this.arrange({ ...project, song }, null);
-    const list = project.cells[pattern]?.[track];
-    return this.arrange({ ...project, song, cells: { [pattern]: list ? { [track]: list } : {} } }, track);
+    return this.arrange({ ...project, song }, track, track && [track]);
   }
 
-  private arrange(project: Project | null, track: TrackId | null): number {
+  /** `alone` sounds whatever its mute says, `heard` names the only tracks to be heard. */
+  private arrange(project: Project | null, alone: TrackId | null, heard: readonly TrackId[] | null): number {
     this.transport.stop();
+    this.core.solo(heard && heard.map(idToWire));
     if (!project || project.song.length === 0) return 0;
     this.adopt(project, this.transport.gen, true, true);
     const ahead = new Transport(this.rate, SILENCE, 0);
     ahead.stage(project, 0);
-    ahead.arm(track !== null, track);
-    this.transport.arm(track !== null, track);
+    ahead.arm(alone !== null, alone);
+    this.transport.arm(alone !== null, alone);
     this.ahead = true;
     this.stageKits(false);
     return ahead.framesLeft();

@@ -77,6 +77,7 @@ export function renderSolo(
     sounds,
     step: STEP,
     tuning: project.info.baseTuning,
+    solo: null,
   };
   const beatsPerFrame = tempo / 60 / rate;
   const pulse = { frame: 0, beat: 0, playing: false, beatsPerFrame, rate, seed: SEED };

@@ -5,6 +5,7 @@ import type { StepProgram } from './program';
 import type { Sound, Wavetable } from './samples';
 import { moved, SLOT, SLOT_COUNT, SLOT_STRIP } from './slots';
 import { Strip } from './strip';
+import type { Track } from './track';
 
 export interface StepSound {
   readonly program: StepProgram;
@@ -12,6 +13,8 @@ export interface StepSound {
   readonly tables: readonly (Wavetable | null)[];
   /** Modulators that no voice uses at the moment. */
   readonly mods: Modulators[];
+  /** Whose level drives the compressor of its own strip, null for that strip itself. */
+  key: Track | null;
 }
 
 /** 1 for what the strip plays: Level, Pan, sends, Pad FX and compressor with their choices and switches. */

@@ -13,6 +13,8 @@ export class Bus {
   readonly right = new Float32Array(BLOCK);
   /** Whether anything has come in since the last `empty`. */
   fed = false;
+  /** What flows here only keys a compressor. */
+  unheard = false;
 
   add(left: Float32Array, right: Float32Array, from: number, to: number): void {
     const { left: ownLeft, right: ownRight } = this;

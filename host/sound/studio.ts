@@ -62,6 +62,11 @@ export class Studio {
     return this.opened.armSong();
   }
 
+  /** The same with one stem to be heard: a track, or the tracks at one place of their kits. */
+  armStem(track: TrackId | null, lane: number): number {
+    return this.opened.armStem(track, lane);
+  }
+
   /** Arms one pattern, or one track of it alone, and answers its length. */
   armPattern(pattern: PatternId, track: TrackId | null): number {
     return this.opened.armPattern(pattern, track);

@@ -29,6 +29,8 @@ export interface Stage {
   step: number;
   /** Concert pitch of the kit. */
   tuning: number;
+  /** The only tracks to be heard, null for all. */
+  solo: ReadonlySet<number> | null;
 }
 
 /** Where the tracks of a kit send their sound. */
@@ -66,6 +68,9 @@ export class Track {
   bend = 0;
   /** The track whose level drives this one's compressor; null for itself. */
   key: Track | null = null;
+
+  /** Whether anybody hears it, or a compressor that somebody hears. A track that is not needed plays no voice. */
+  needed = true;
 
   /** Listens to the oscillators of every note started while it is set. */
   tap: OscillatorTap | null = null;
@@ -152,6 +157,7 @@ export class Track {
       sounds: program.sounds.map((hash) => this.stage.sounds.sound(hash)),
       tables: program.sounds.map((hash, k) => this.tableOf(program.values, k, hash, program.cycles[k])),
       mods: [],
+      key: null,
     };
     this.stepSounds.set(program, made);
     while (program.strip && this.stepStrips.length < STEP_STRIPS) {
@@ -238,7 +244,8 @@ export class Track {
       const own = stepStrips[k];
       if (own.sound === null) continue;
       own.control(this.values, pulse, frames);
-      own.strip.render(own.values, key, tempo, from, to, outlets.dry, outlets.reverb, outlets.delay);
+      const ownKey = own.sound.key === null ? null : own.sound.key.strip;
+      own.strip.render(own.values, ownKey, tempo, from, to, outlets.dry, outlets.reverb, outlets.delay);
       strip.join(own.strip, from, to);
     }
   }

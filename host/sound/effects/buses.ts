@@ -93,7 +93,6 @@ export class DelayBus {
 
   constructor(private readonly rate: number) {
     this.echo = new Echo(rate);
-    this.echo.reserve(2.1);
   }
 
   set(fx: Float64Array, tempo: number): void {

@@ -1,7 +1,8 @@
 /**
  * Overdrive, distortion and saturation: one road from the low cut to the tone, with three curves from gentle to hard. A
  * curve is not read at single frames but averaged over the way between them, which is what keeps the overtones it makes
- * from folding back as whistles.
+ * from folding back as whistles. The mean of three frames is also deaf at a third of the rate, so what the curve leaves
+ * straight gets the treble back that the averaging took.
  */
 import { SectionChain, warped } from '../filters/section';
 import { shapeBell } from '../filters/state_variable';
@@ -71,7 +72,8 @@ const OFFSET = 2;
 const REST = 3;
 const OUT = 4;
 const TONE = 5;
-const COEFFICIENTS = 6;
+const AIR = 6;
+const COEFFICIENTS = 7;
 /** Low cut, tone, offset filter; then the curve's last two inputs, the volume at the last and the mean area between. */
 const SIDE = 7;
 const LAST = 3;
@@ -112,6 +114,7 @@ export class Drive implements Effect {
     goal[REST] = bend(curve, offset);
     goal[OUT] = (0.5 / bent) * exp2(-0.08 * log2(squeeze)) * dbToGain(24 * output - 12);
     goal[TONE] = onePole(1000 * exp2(4 * knobs[KNOB.tone]), rate);
+    goal[AIR] = 1 / (3 * squeeze * squeeze);
     const voicing = full ? 18 * knobs[KNOB.p3] - 9 : 0;
     if (voicing !== 0 || this.voiced) {
       shapeBell(this.voicing.goal, 0, warped(700, rate), 0.7, voicing);
@@ -159,11 +162,13 @@ export class Drive implements Effect {
     let rest = now[REST];
     let out = now[OUT];
     let tone = now[TONE];
+    let air = now[AIR];
     const gainStep = (goal[GAIN] - gain) * step;
     const offsetStep = (goal[OFFSET] - offset) * step;
     const restStep = (goal[REST] - rest) * step;
     const outStep = (goal[OUT] - out) * step;
     const toneStep = (goal[TONE] - tone) * step;
+    const airStep = (goal[AIR] - air) * step;
     let dark = memory[m + 1];
     let standing = memory[m + 2];
     let last = memory[m + LAST];
@@ -181,17 +186,19 @@ export class Drive implements Effect {
       rest += restStep;
       out += outStep;
       tone += toneStep;
+      air += airStep;
       const u = io[i] * gain + offset;
       const filled = volume(curve, u);
       const apart = u - last;
       const mean = Math.abs(apart) > CLOSE ? (filled - lastVolume) / apart : area(curve, 0.5 * (u + last));
       const across = u - before;
       const y = Math.abs(across) > CLOSE ? (2 * (mean - lastMean)) / across : turning(curve, 0.5 * (u + before), last);
+      const treble = air * (2 * last - u - before);
       before = last;
       last = u;
       lastVolume = filled;
       lastMean = mean;
-      dark += tone * ((y - rest) * out - dark);
+      dark += tone * ((y + treble - rest) * out - dark);
       standing += offsetShare * (dark - standing);
       io[i] = dark - standing;
     }

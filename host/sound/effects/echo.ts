@@ -5,6 +5,7 @@
  */
 import { sin, TAU } from '../maths';
 import { held, onePole, STRETCH, settled } from './effect';
+import { LongLine } from './long_line';
 
 /** How the two sides feed each other. */
 export const ROUTE = {
@@ -40,10 +41,16 @@ const SLIDE_SPEED = 0.5;
 const PACE_SECONDS = 0.02;
 /** Time in which the wavering grows from none to all. */
 const WOW_SECONDS = 0.3;
+/** Memory for times up to here is there from the start. */
+const USUAL_SECONDS = 2.1;
 
-/** What the readers found, and what filters and tape made of the input. */
+/** What the readers found on either side. */
 const readLeft = new Float64Array(STRETCH);
 const readRight = new Float64Array(STRETCH);
+/** What lay at the time before, or the stretch of tape between whose frames is read. */
+const older = new Float64Array(2 * STRETCH);
+/** How far back tape reads, at both ends of the stretch. */
+const tape = new Float64Array(2);
 
 export class Echo {
   readonly knobs: EchoKnobs = {
@@ -57,14 +64,7 @@ export class Echo {
     wow: 0,
     tape: false,
   };
-  private left: Float32Array = new Float32Array(0);
-  private right: Float32Array = new Float32Array(0);
-  private size = 0;
-  private at = 0;
-  /** Frames written since the line was emptied: what lies further back is silence. */
-  private filled = 0;
-  /** Frames over which the oldest ones fade in. */
-  private edge = 0;
+  private readonly line: LongLine;
   /** Whole frames each side shall read at, those it does, those it did before, and what is left of the fade. */
   private readonly wanted = new Int32Array(2);
   private readonly lengths = new Int32Array(2);
@@ -87,26 +87,8 @@ export class Echo {
   private readonly goal = new Float64Array(7);
   private fresh = true;
 
-  constructor(private readonly rate: number) {}
-
-  /** Makes room for the longest time. Only here is memory taken, and what rings is kept. */
-  reserve(seconds: number): void {
-    const needed = Math.floor(seconds * this.rate) + 2 * STRETCH + 8;
-    if (needed <= this.size) return;
-    const size = Math.max(needed, Math.floor(0.5 * this.rate));
-    // What was heard before that is lost: the sound that comes back begins in the middle and has to fade in.
-    if (this.filled > 0 && this.filled === this.size) this.edge = GAP_SECONDS * this.rate;
-    this.left = this.grown(this.left, size);
-    this.right = this.grown(this.right, size);
-    this.at = this.size;
-    this.size = size;
-  }
-
-  private grown(line: Float32Array, size: number): Float32Array {
-    const next = new Float32Array(size);
-    next.set(line.subarray(this.at), 0);
-    next.set(line.subarray(0, this.at), this.size - this.at);
-    return next;
+  constructor(private readonly rate: number) {
+    this.line = new LongLine(rate, USUAL_SECONDS);
   }
 
   /** Takes over what `knobs` says now. */
@@ -116,7 +98,7 @@ export class Echo {
     const frames = Math.max(4, Math.floor(knobs.seconds * rate + 0.5));
     const late = knobs.route === ROUTE.slap ? Math.floor(0.012 * knobs.width * rate) : 0;
     const right = knobs.route === ROUTE.double ? 2 * frames : frames + late;
-    this.reserve((right + (0.006 * rate + 4)) / rate);
+    this.line.needed = right + Math.ceil(0.006 * rate) + 2 * STRETCH + 12;
     goal[0] = endless ? 1 : knobs.feedback;
     goal[1] = endless ? 1 : 0;
     goal[2] = knobs.width;
@@ -153,71 +135,45 @@ export class Echo {
       }
       // Never read what this very stretch has yet to write.
       const shortest = Math.min(lengths[0], oldLengths[0], sliding[0]);
-      const end = Math.min(to, at + Math.min(STRETCH, Math.max(1, Math.floor(0.5 * shortest) - 1)));
-      this.renderStretch(left, right, at, end, (end - at) / (to - at));
+      const most = Math.min(STRETCH, this.line.room, Math.max(1, Math.floor(0.5 * shortest) - 1));
+      const end = Math.min(to, at + most);
+      this.renderStretch(left, right, at, end, to - at);
       at = end;
     }
   }
 
-  private renderStretch(left: Float32Array, right: Float32Array, from: number, to: number, share: number): void {
+  /** `ahead` counts the frames until everything that was turned has got there. */
+  private renderStretch(left: Float32Array, right: Float32Array, from: number, to: number, ahead: number): void {
     const frames = to - from;
     const { now, goal } = this;
     // Tape takes over only between two fades, and lets go only where it stands on a whole frame.
     if (this.bending || (this.fade === 0 && (this.knobs.tape || goal[4] > 0))) this.readTape(frames);
     else {
-      this.readWhole(readLeft, this.left, 0, frames);
-      this.readWhole(readRight, this.right, 1, frames);
+      this.readWhole(readLeft, 0, frames);
+      this.readWhole(readRight, 1, frames);
       this.fade = Math.max(0, this.fade - frames / (FADE_SECONDS * this.rate));
       this.sliding[0] = this.lengths[0];
       this.sliding[1] = this.lengths[1];
     }
-    this.write(left, right, from, to, share);
-    this.at += frames;
-    if (this.at >= this.size) this.at -= this.size;
-    this.filled = Math.min(this.size, this.filled + frames);
-    if (this.filled === this.size) this.edge = 0;
+    this.write(left, right, from, to, ahead);
+    this.line.advance(frames);
+    const share = frames / ahead;
     for (let n = 0; n < 5; n++) now[n] = share >= 1 ? goal[n] : now[n] + (goal[n] - now[n]) * share;
     // Filters wander: one that leapt would swallow or spit out the lows all at once.
     const wander = Math.min(1, frames / (PACE_SECONDS * this.rate));
     for (let n = 5; n < 7; n++) now[n] += wander * (goal[n] - now[n]);
   }
 
-  private readWhole(out: Float64Array, line: Float32Array, side: number, frames: number): void {
-    this.readAt(out, line, this.lengths[side], frames);
+  private readWhole(out: Float64Array, side: number, frames: number): void {
+    this.line.read(out, side, this.lengths[side], frames);
     if (this.fade === 0) return;
-    const { size, filled, at } = this;
-    const length = this.oldLengths[side];
+    this.line.read(older, side, this.oldLengths[side], frames);
     const step = 1 / (FADE_SECONDS * this.rate);
     let { fade } = this;
-    let place = at - length;
-    if (place < 0) place += size;
     for (let i = 0; i < frames; i++) {
       fade = Math.max(0, fade - step);
-      out[i] += fade * (this.known(filled + i - length) * line[place] - out[i]);
-      if (++place === size) place = 0;
+      out[i] += fade * (older[i] - out[i]);
     }
-  }
-
-  private readAt(out: Float64Array, line: Float32Array, length: number, frames: number): void {
-    const { size, filled, at } = this;
-    let place = at - length;
-    if (place < 0) place += size;
-    if (length + this.edge < filled) {
-      for (let i = 0; i < frames; i++) {
-        out[i] = line[place];
-        if (++place === size) place = 0;
-      }
-      return;
-    }
-    for (let i = 0; i < frames; i++) {
-      out[i] = this.known(filled + i - length) * line[place];
-      if (++place === size) place = 0;
-    }
-  }
-
-  /** How much is heard of a frame that was written this many frames after the line was emptied. */
-  private known(age: number): number {
-    return age < 0 ? 0 : age < this.edge ? age / this.edge : 1;
   }
 
   /** Slides towards the goal and wavers round it, read between frames. */
@@ -237,8 +193,9 @@ export class Echo {
         sliding[side] = lengths[side];
         speeds[side] = 0;
       }
-      const end = sliding[side] + wowNext * this.waver(next, side);
-      this.readBetween(side === 0 ? readLeft : readRight, side === 0 ? this.left : this.right, start, end, frames);
+      tape[0] = start;
+      tape[1] = sliding[side] + wowNext * this.waver(next, side);
+      this.readBetween(side === 0 ? readLeft : readRight, side, frames);
     }
     this.wow = wowNext;
     this.bending = this.knobs.tape || wowNext > 0 || sliding[0] !== lengths[0] || sliding[1] !== lengths[1];
@@ -254,41 +211,32 @@ export class Echo {
     return this.rate * (0.0022 * slow + 0.00008 * quick);
   }
 
-  private readBetween(out: Float64Array, line: Float32Array, start: number, end: number, frames: number): void {
-    const { size, filled } = this;
-    const step = (end - start) / frames;
-    let length = start;
+  /** Reads between frames, its distance moving from one end of `tape` to the other. */
+  private readBetween(out: Float64Array, side: number, frames: number): void {
+    const step = (tape[1] - tape[0]) / frames;
+    let length = tape[0];
+    // It never moves faster than the writer, so the frame read first is the oldest one.
+    const back = Math.floor(Math.max(2, length + step)) + 2;
+    const newest = frames - Math.floor(Math.max(2, tape[1]));
+    this.line.read(older, side, back, Math.min(older.length, back + newest + 1));
     for (let i = 0; i < frames; i++) {
       length += step;
-      const back = Math.max(2, length);
-      const whole = Math.floor(back);
-      const t = back - whole;
-      let place = this.at + i - whole;
-      if (place >= size) place -= size;
-      else if (place < 0) place += size;
-      if (whole + 2 + this.edge > filled + i) {
-        out[i] = this.known(filled + i - whole) * line[place];
-        continue;
-      }
-      if (t === 0) {
-        out[i] = line[place];
-        continue;
-      }
-      const a = line[place];
-      const newer = line[place + 1 < size ? place + 1 : 0];
-      const b = line[place > 0 ? place - 1 : size - 1];
-      const older = line[place > 1 ? place - 2 : place - 2 + size];
+      const far = Math.max(2, length);
+      const whole = Math.floor(far);
+      const t = far - whole;
+      const at = Math.max(2, back + i - whole);
       const u = 1 - t;
       out[i] =
-        (a * u + b * t) * (1 + t) * (2 - t) * 0.5 - (newer * (2 - t) + older * (1 + t)) * t * u * 0.16666666666666666;
+        (older[at] * u + older[at - 1] * t) * (1 + t) * (2 - t) * 0.5 -
+        (older[at + 1] * (2 - t) + older[at - 2] * (1 + t)) * t * u * 0.16666666666666666;
     }
   }
 
-  private write(left: Float32Array, right: Float32Array, from: number, to: number, share: number): void {
-    const { now, goal, memory, size, route } = this;
-    const lineLeft = this.left;
-    const lineRight = this.right;
-    const step = share / (to - from);
+  private write(left: Float32Array, right: Float32Array, from: number, to: number, ahead: number): void {
+    const { now, goal, memory, route, line } = this;
+    const lineLeft = line.left;
+    const lineRight = line.right;
+    const step = 1 / ahead;
     let feedback = now[0];
     let endless = now[1];
     let width = now[2];
@@ -304,7 +252,7 @@ export class Echo {
     let darkRight = memory[1];
     let lowLeft = memory[2];
     let lowRight = memory[3];
-    let place = this.at;
+    let { place } = line;
     const leaving = route !== this.knobs.route;
     const throughStep = (leaving ? -1 : 1) / (GAP_SECONDS * this.rate);
     let { through } = this;
@@ -346,7 +294,7 @@ export class Echo {
       }
       lineLeft[place] = settled(held(l + endless * backLeft));
       lineRight[place] = settled(held(r + endless * backRight));
-      if (++place === size) place = 0;
+      place++;
       if (route === ROUTE.pingPong || route === ROUTE.double) {
         const middle = 0.5 * (heardLeft + heardRight);
         const apart = 0.5 * width * (heardLeft - heardRight);
@@ -365,10 +313,8 @@ export class Echo {
     memory[3] = settled(lowRight);
   }
 
-  /** Empties the lines without touching them, however long they are. */
   clear(): void {
-    this.filled = 0;
-    this.edge = 0;
+    this.line.clear();
     this.memory.fill(0);
     this.fresh = true;
   }

@@ -30,6 +30,8 @@ export interface Feed {
   readonly left: Float32Array;
   readonly right: Float32Array;
   readonly fed: boolean;
+  /** Set for what only keys a compressor and is not to be heard itself. */
+  readonly unheard?: boolean;
 }
 
 /** Quieter than this is silence. */

@@ -75,6 +75,21 @@ test.each(PAD_EFFECT_TYPES)('%s on a track stays in bounds and falls silent with
   expect(faults).toEqual([]);
 });
 
+test.each(['overdrive', 'distortion', 'saturation'] as const)('%s without drive leaves the treble in place', (name) => {
+  for (const hz of [8000, 12000, 15990]) {
+    const shaper = new Shaper(48000);
+    shaper.setType(EFFECT_TYPE_IDS[name]);
+    const io = Float32Array.from({ length: 9600 }, (_, i) => 0.2 * Math.sin((2 * Math.PI * hz * i) / 48000));
+    for (let at = 0; at < io.length; at += 64) {
+      shaper.set(1, 1, 0, 0.5, 0.5, 0.5, 0.5);
+      shaper.render(io, null, at, at + 64);
+    }
+    const power = io.subarray(4800).reduce((sum, x) => sum + x * x, 0) / 4800;
+    // The tone control, fully open, takes a little of it.
+    expect(10 * Math.log10(power / 0.02), `${hz} Hz`).toBeGreaterThan(-4);
+  }
+});
+
 test('a shaped voice keeps its loudness within reason and carries no offset', () => {
   for (const name of ['overdrive', 'distortion', 'saturation'] as const) {
     for (const drive of [0, 0.3, 1]) {

@@ -29,7 +29,8 @@ const sendRight = new Float32Array(STRETCH);
 const clipLeft = new Float32Array(STRETCH);
 const clipRight = new Float32Array(STRETCH);
 
-function add(left: Float32Array, right: Float32Array, more: { left: Float32Array; right: Float32Array }): void {
+function add(left: Float32Array, right: Float32Array, more: Pick<Feed, 'left' | 'right' | 'unheard'>): void {
+  if (more.unheard) return;
   for (let i = 0; i < STRETCH; i++) {
     left[i] += more.left[i];
     right[i] += more.right[i];
@@ -41,7 +42,6 @@ export class KitChain {
   bypass = false;
   private readonly now = new Float64Array(KIT_FX_KEYS.length);
   private readonly goal = new Float64Array(KIT_FX_KEYS.length);
-  private readonly reverb: ReverbBus;
   private readonly delay: DelayBus;
   private readonly eq: Equaliser;
   private readonly one: Insert;
@@ -63,8 +63,11 @@ export class KitChain {
   /** What is left of the fade that ends in empty lines. */
   private cutting = 0;
 
-  constructor(private readonly rate: number) {
-    this.reverb = new ReverbBus(rate);
+  /** The reverb is by far its largest part: whoever has little time makes it beforehand. */
+  constructor(
+    private readonly rate: number,
+    private readonly reverb = new ReverbBus(rate),
+  ) {
     this.delay = new DelayBus(rate);
     this.eq = new Equaliser(rate);
     this.one = new Insert(rate, 0);
@@ -215,10 +218,10 @@ export class KitChain {
     if (b !== null) b.render(second, keyOne, STRETCH);
     this.eq.render(left, right, 0, STRETCH);
     one.render(left, right, keyOne?.left ?? null, keyOne?.right ?? null, 0, STRETCH);
-    if (a !== null && !a.aroundTwo) add(left, right, a);
+    if (a !== null && !a.aroundTwo && !first.unheard) add(left, right, a);
     two.render(left, right, keyTwo?.left ?? null, keyTwo?.right ?? null, 0, STRETCH);
-    if (a?.aroundTwo) add(left, right, a);
-    if (b !== null) add(left, right, b);
+    if (a?.aroundTwo && !first.unheard) add(left, right, a);
+    if (b !== null && !second.unheard) add(left, right, b);
     this.stereo.render(left, right, 0, STRETCH);
   }
 
@@ -313,6 +316,14 @@ export class KitChain {
     this.limiter.clear();
     this.cutting = 0;
     this.filling = 0;
+  }
+
+  /** Empties it for another kit, whose values hold at once. */
+  reset(): void {
+    this.clear();
+    this.quiet = Number.MAX_SAFE_INTEGER;
+    this.moving = false;
+    this.fresh = true;
   }
 
   isIdle(): boolean {

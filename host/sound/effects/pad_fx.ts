@@ -28,7 +28,6 @@ class PadDelay implements Effect {
 
   constructor(rate: number) {
     this.echo = new Echo(rate);
-    this.echo.reserve(2.1);
   }
 
   tune(knobs: Float64Array): void {
