@@ -63,7 +63,6 @@ import './modulation/app_modulation';
 import './midi/app_midi';
 import './midi/app_midi_rig';
 import './midi/app_midi_events';
-import './shell/soon';
 
 addEventListener('load', () => {
   globalThis.app = new PelmatraApp();

@@ -85,7 +85,7 @@ export class AppGrid {
     const empty = rows.childElementCount === 0;
     container.classList.toggle('steps-area-empty', empty);
     if (empty) textEl('div', 'seq-empty', 'No tracks yet — add one to start.', rows);
-    rows.append(this._buildAddRow());
+    if (isBuilt('+ Add')) rows.append(this._buildAddRow());
     container.append(rows);
 
     this._updateStepHighlight();
@@ -188,7 +188,7 @@ export class AppGrid {
   /** Invisible copies of a row's parts give the button the width of a track's name. */
   _buildAddRow(this: PelmatraApp): HTMLElement {
     const row = createEl('div', { class: 'seq-pad-row seq-add-row' });
-    const off = this._trackCount >= this.MAX_PADS || !this._currentKit() || !isBuilt('+ Add');
+    const off = this._trackCount >= this.MAX_PADS || !this._currentKit();
     const add = textEl('button', `seq-pad-btn seq-add-btn${off ? ' disabled' : ''}`, '+ Add', row);
     eventManager.on(add, 'click', () => this._addTrack());
     createEl('div', { class: 'seq-steps seq-add-spacer' }, row);

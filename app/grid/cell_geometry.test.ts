@@ -79,10 +79,13 @@ test.each([
     [11, null],
   ],
   [[[14, 4]], 16, [0, 14], [1, 14], [2, null], [15, 14]],
-] as const)('%j: each step belongs to the entry drawn on top', (entries, length, ...owners) => {
-  const steps = track(...(entries as unknown as [number, number][]));
-  expect(owners.map(([step]) => [step, spanOwner(steps, step, length)])).toEqual(owners);
-});
+] as [entries: [number, number][], length: number, ...owners: [number, number | null][]][])(
+  '%j: each step belongs to the entry drawn on top',
+  (entries, length, ...owners) => {
+    const steps = track(...entries);
+    expect(owners.map(([step]) => [step, spanOwner(steps, step, length)])).toEqual(owners);
+  },
+);
 
 test.each([
   // span, head, column, page | what was pressed, what travel drags, what holding does

@@ -82,6 +82,8 @@ export class StreamPort {
 
   private wake(): void {
     const context = this.context;
+    // Before the first gesture a browser only writes a warning.
+    if (navigator.userActivation && !navigator.userActivation.hasBeenActive) return;
     if (context && this.wanted && context.state !== 'running' && context.state !== 'closed') {
       // Refused outside a gesture; the next one tries again.
       context.resume().catch(() => {});
