@@ -41,7 +41,7 @@ const snare: Sound = {
     filter2Freq: 11000,
     filter2Q: 0.6,
     effectType: 'saturation',
-    effectParam1: 0.4,
+    effectParam1: 0.5,
     effectTone: 0.9,
     osc1Type: 'noise',
     osc1Gain: 0.85,
@@ -56,7 +56,7 @@ const snare: Sound = {
     voiceDecay: 0.22,
     voiceEnvCurve: 0.1,
     clickType: 'flam',
-    clickLevel: 0.16,
+    clickLevel: 0.1,
     clickFreq: 2400,
     clickDecay: 0.014,
     clickTone: 0.45,
@@ -92,8 +92,8 @@ const hat: Sound = {
     voiceHold: 0.004,
     voiceDecay: 0.075,
     chokeGroup: 1,
-    pan: 0.14,
-    gain: 0.6,
+    pan: 0.2,
+    gain: 0.52,
   },
 };
 
@@ -124,9 +124,9 @@ const openHat: Sound = {
     voiceDecay: 0.34,
     voiceEnvCurve: 0.2,
     chokeGroup: 1,
-    pan: 0.14,
+    pan: 0.2,
     reverbSend: 0.08,
-    gain: 0.5,
+    gain: 0.42,
   },
 };
 
@@ -175,7 +175,7 @@ const shaker: Sound = {
     voiceEnvMode: 'ad',
     voiceAttack: 0.014,
     voiceDecay: 0.07,
-    pan: -0.2,
+    pan: -0.3,
     gain: 0.35,
   },
 };

@@ -30,7 +30,7 @@ const bass: Sound = {
     padCompRatio: 3,
     padCompAttack: 0.002,
     padCompRelease: 0.09,
-    gain: 0.6,
+    gain: 0.52,
   },
   envs: [{ target: 'filterFreq', depth: 0.28, attack: 0.002, decay: 0.22, sustain: 0.15, release: 0.1, velocity: 0.6 }],
   ccMap: { filterFreq: { cc: 74, min: 80, max: 6000 } },
@@ -54,10 +54,10 @@ const lead: Sound = {
     voiceDecay: 0.4,
     voiceSustain: 0.7,
     voiceRelease: 0.35,
-    portamentoTime: 0.07,
+    portamentoTime: 0.09,
     delaySend: 0.35,
     reverbSend: 0.3,
-    pan: 0.1,
+    pan: 0.12,
     gain: 0.4,
   },
   envs: [{ target: 'filterFreq', depth: 0.15, attack: 0.06, decay: 0.5, sustain: 0.4, release: 0.4 }],
@@ -101,7 +101,7 @@ const pad: Sound = {
   envs: [
     {
       target: 'filterFreq',
-      depth: 0.14,
+      depth: 0.1,
       points: [
         { t: 0, v: 0, b: 0 },
         { t: 0.3, v: 1, b: 0.3 },
