@@ -125,20 +125,7 @@ export class Strip {
   ): void {
     const { padFx, left, right } = this;
     if (this.hasMiddle) this.takeMiddle(from, to);
-    const at = SLOT.effect2;
-    padFx.setType(values[at + EFFECT.Type]);
-    padFx.set(
-      values[at + EFFECT.Mix],
-      values[at + EFFECT.Tone],
-      values[at + EFFECT.Param1],
-      values[at + EFFECT.Param2],
-      values[at + EFFECT.Param3],
-      values[at + EFFECT.Param4],
-      values[at + EFFECT.Param5],
-      values[SLOT.effect2ReverbType],
-      values[SLOT.effect2Sync],
-      tempo,
-    );
+    this.tunePadFx(values, tempo);
     padFx.render(left, right, from, to);
     this.compress(values, key, from, to);
 
@@ -187,6 +174,30 @@ export class Strip {
     if (goalDelay > 0 || this.delay > 0) this.send(delayBus, this.delay, goalDelay, from, to);
     this.reverb = goalReverb;
     this.delay = goalDelay;
+  }
+
+  private tunePadFx(values: Float64Array, tempo: number): void {
+    const { padFx } = this;
+    const at = SLOT.effect2;
+    padFx.setType(values[at + EFFECT.Type]);
+    padFx.set(
+      values[at + EFFECT.Mix],
+      values[at + EFFECT.Tone],
+      values[at + EFFECT.Param1],
+      values[at + EFFECT.Param2],
+      values[at + EFFECT.Param3],
+      values[at + EFFECT.Param4],
+      values[at + EFFECT.Param5],
+      values[SLOT.effect2ReverbType],
+      values[SLOT.effect2Sync],
+      tempo,
+    );
+  }
+
+  /** Frames in which nothing sounds: what swings by itself swings on. */
+  rest(values: Float64Array, tempo: number, frames: number): void {
+    this.tunePadFx(values, tempo);
+    this.padFx.skip(frames);
   }
 
   /** Lets a step's own strip count as part of this one, for its meter and for whoever listens to the track. */

@@ -172,6 +172,10 @@ export class Track {
     return true;
   }
 
+  private get tempo(): number {
+    return this.pulse.beatsPerFrame * this.stage.rate * 60;
+  }
+
   get fadeFrames(): number {
     return Math.floor(FADE_SECONDS * this.stage.rate);
   }
@@ -190,6 +194,7 @@ export class Track {
     if (this.idle) {
       this.moment(frame, beat, to);
       this.control(to - this.done);
+      this.strip.rest(this.values, this.tempo, to - this.done);
       this.done = to;
     } else {
       for (let k = 0; k < voices.length; k++) if (voices[k].ending) voices[k].letGo();
@@ -224,7 +229,7 @@ export class Track {
   }
 
   private render(from: number, to: number): void {
-    const { voices, strip, stepStrips, stage, outlets, pulse } = this;
+    const { voices, strip, stepStrips, outlets, pulse } = this;
     const frames = to - from;
     this.control(frames);
     let kept = 0;
@@ -237,7 +242,7 @@ export class Track {
       else voices[kept++] = voice;
     }
     while (voices.length > kept) voices.pop();
-    const tempo = pulse.beatsPerFrame * stage.rate * 60;
+    const { tempo } = this;
     const key = this.key === null ? null : this.key.strip;
     strip.render(this.values, key, tempo, from, to, outlets.dry, outlets.reverb, outlets.delay);
     for (let k = 0; k < stepStrips.length; k++) {

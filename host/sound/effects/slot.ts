@@ -6,6 +6,8 @@ import { fadeIn } from '../filters/filter';
 import { type Effect, KNOB, KNOB_COUNT, loudest, SILENCE, STRETCH } from './effect';
 
 const FADE_SECONDS = 0.005;
+/** Longer than any effect remembers, in frames. */
+const FOR_GOOD = 1e12;
 
 /** Shared by all slots: the dry sound while an effect works in place, and the old effect's share of a fade. */
 const dryLeft = new Float32Array(STRETCH);
@@ -32,6 +34,7 @@ export class EffectSlot {
   private wide = false;
   /** Set while Mix rests at 0: what the effect remembers is out of date then. */
   private stale = false;
+  /** Frames since anything went in or came out. */
   private quiet = 0;
 
   /** `make` answers the effect of a type, null for none. Where sound never rests, such as in a voice, nothing is watched. */
@@ -55,8 +58,12 @@ export class EffectSlot {
   setType(type: number): void {
     if (type === this.type) return;
     if (this.fade > 0) this.endFade();
-    if (this.fresh || this.isIdle()) this.shelve(this.type, this.effect);
-    else {
+    // Without an effect the sound may be in full swing all the same.
+    if (this.fresh || (this.effect !== null && this.isIdle())) {
+      this.shelve(this.type, this.effect);
+      this.quiet = FOR_GOOD;
+    } else {
+      this.quiet = 0;
       this.oldType = this.type;
       this.oldEffect = this.effect;
       this.fade = this.fadeFrames;
@@ -65,7 +72,6 @@ export class EffectSlot {
     this.type = type;
     this.effect = this.shelf[type] ?? this.make(type);
     this.shelf[type] = null;
-    this.quiet = 0;
     this.tuned = false;
     if (this.effect !== null) this.effect.clear();
   }
@@ -217,7 +223,7 @@ export class EffectSlot {
     if (this.effect !== null) {
       this.effect.clear();
       this.effect.tune(this.knobs);
-      this.quiet = this.effect.reach() + 1;
+      this.quiet = FOR_GOOD;
     }
     this.entry = 1;
     this.fresh = true;
