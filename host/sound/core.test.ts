@@ -1,6 +1,7 @@
 import { describe, expect, test } from 'vitest';
 import {
   ENUM_PARAM_TABLES,
+  OSC_TYPE_IDS,
   PAD_PARAM_DEFAULTS,
   type ParamMap,
   type ParamName,
@@ -171,6 +172,16 @@ describe('voices', () => {
     const table = new Table([{ params }]).note(1, 0, 40).note(1, 0, 45);
     const still = steepest(table.render(48000), 24000);
     end(table);
+    expect(steepest(table.render(12000))).toBeLessThan(still * 1.6 + 0.001);
+  });
+
+  test('an oscillator that is given another type under a held note does not click', () => {
+    const { sine, triangle, pcm } = OSC_TYPE_IDS;
+    const table = new Table([{ params: { ...SINE, osc1Sample: 'tone' } }]).note(1, 0, 40).note(1, 0, 47);
+    const still = steepest(table.render(48000), 24000);
+    [triangle, sine, pcm, sine].forEach((type, n) => {
+      table.turn('osc1Type', type, 48333 + n * 2000);
+    });
     expect(steepest(table.render(12000))).toBeLessThan(still * 1.6 + 0.001);
   });
 

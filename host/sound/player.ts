@@ -288,7 +288,7 @@ export class Player {
   /** `alone` sounds whatever its mute says, `heard` names the only tracks to be heard. */
   private arrange(project: Project | null, alone: TrackId | null, heard: readonly TrackId[] | null): number {
     this.transport.stop();
-    this.core.solo(heard && heard.map(idToWire));
+    this.core.solo(heard?.map(idToWire) ?? null);
     if (!project || project.song.length === 0) return 0;
     this.adopt(project, this.transport.gen, true, true);
     const ahead = new Transport(this.rate, SILENCE, 0);

@@ -3,10 +3,35 @@ export const BLOCK = 64;
 
 const buffer = () => new Float32Array(BLOCK);
 
+/**
+ * What the oscillator at work plays with, by `RUN`; pairs hold at the start and at the end of the stretch. It lies here
+ * because a number that is handed from function to function may be boxed, and would leave garbage behind.
+ */
+// biome-ignore format: places, packed
+export const RUN = {
+  /** Cycles per frame, or source frames per frame for a sample. */
+  speed: 0, speedTo: 1,
+  /** Loudness of a plain wave. */
+  level: 2, levelTo: 3,
+  /** Pulse width of a square, or the place between the waves of a morph. */
+  shape: 4, shapeTo: 5,
+  /** Place in a wavetable. */
+  scan: 6, scanTo: 7,
+  /** `Feedback` and `Pd`. */
+  feedback: 8, bend: 9,
+  /** How much of the run is heard that another oscillator restarts. */
+  depth: 10,
+  fold: 11, foldTo: 12,
+} as const;
+export const run = new Float64Array(13);
+
 /** An oscillator's wave before its level. */
 export const wave = buffer();
 /** The same at another pitch copy, or the run that another oscillator restarts. */
 export const otherWave = buffer();
+/** What an oscillator played before it was given another type, while one gives way to the other. */
+export const formerWave = buffer();
+export const formerWaveRight = buffer();
 /** Right side of a stereo sample. */
 export const waveRight = buffer();
 export const otherWaveRight = buffer();

@@ -4,7 +4,7 @@
  */
 import { OSC_TYPE_IDS } from '../../../vocabulary/index';
 import { TAU } from '../maths';
-import { otherWave } from './buffers';
+import { otherWave, RUN, run } from './buffers';
 import { copyAt, SAW, SINE, SQUARE, TABLE, TRIANGLE } from './tables';
 
 const HALF = TABLE / 2;
@@ -47,24 +47,34 @@ export class CyclicState {
     this.fedBack[i] = 0;
     this.copies[i] = -2;
   }
+
+  /** Lets `to` go on from where `i` stands. */
+  copy(i: number, to: number): void {
+    this.phases[to] = this.phases[i];
+    this.syncedPhases[to] = this.syncedPhases[i];
+    this.heldBack[to] = this.heldBack[i];
+    this.syncedLast[to] = this.syncedLast[i];
+    this.syncedFedBack[to] = this.syncedFedBack[i];
+    this.last[to] = this.last[i];
+    this.fedBack[to] = this.fedBack[i];
+    this.copies[to] = this.copies[i];
+  }
 }
 
-/** How the wave being rendered is made up; set by `chooseWave`. The second read lies `shift` points further on. */
+/** The tables of the wave being rendered, set by `chooseWave`. */
 let first: readonly Float32Array[] = SINE;
 let second: readonly Float32Array[] = SINE;
-let secondFrom = 0;
-let secondTo = 0;
-let shiftFrom = 0;
-let shiftTo = 0;
 /** What the second read adds, the first gives up. */
 let blends = false;
+/** Gain of the second read and the points by which it lies further on, at both ends of the stretch. */
+const reads = new Float64Array(4);
+const GAIN = 0;
+const GAIN_TO = 1;
+const SHIFT = 2;
+const SHIFT_TO = 3;
 
-/** `shape` is the pulse width of a square and the place between the waves of a morph, at both ends of the stretch. */
-export function chooseWave(type: number, shapeFrom: number, shapeTo: number): void {
-  secondFrom = 0;
-  secondTo = 0;
-  shiftFrom = 0;
-  shiftTo = 0;
+export function chooseWave(type: number): void {
+  reads.fill(0);
   blends = false;
   switch (type) {
     case OSC_TYPE_IDS.triangle:
@@ -74,23 +84,24 @@ export function chooseWave(type: number, shapeFrom: number, shapeTo: number): vo
       first = SAW;
       return;
     case OSC_TYPE_IDS.square:
-      if (shapeFrom === 0.5 && shapeTo === 0.5) {
+      if (run[RUN.shape] === 0.5 && run[RUN.shapeTo] === 0.5) {
         first = SQUARE;
         return;
       }
       first = SAW;
       second = SAW;
-      secondFrom = -1;
-      secondTo = -1;
-      shiftFrom = shapeFrom * TABLE;
-      shiftTo = shapeTo * TABLE;
+      reads[GAIN] = -1;
+      reads[GAIN_TO] = -1;
+      reads[SHIFT] = run[RUN.shape] * TABLE;
+      reads[SHIFT_TO] = run[RUN.shapeTo] * TABLE;
       return;
     case OSC_TYPE_IDS.morph: {
-      const part = shapeTo >= 2 ? 2 : shapeTo >= 1 ? 1 : 0;
+      const shape = run[RUN.shapeTo];
+      const part = shape >= 2 ? 2 : shape >= 1 ? 1 : 0;
       first = part === 0 ? SINE : part === 1 ? TRIANGLE : SQUARE;
       second = part === 0 ? TRIANGLE : part === 1 ? SQUARE : SAW;
-      secondFrom = Math.min(1, Math.max(0, shapeFrom - part));
-      secondTo = shapeTo - part;
+      reads[GAIN] = Math.min(1, Math.max(0, run[RUN.shape] - part));
+      reads[GAIN_TO] = shape - part;
       blends = true;
       return;
     }
@@ -99,32 +110,37 @@ export function chooseWave(type: number, shapeFrom: number, shapeTo: number): vo
   }
 }
 
-/** The level of a plain wave at both ends of the stretch. */
-export const waveLevels = new Float64Array([1, 1]);
+/** Whether the chosen wave is a single read, which alone takes its level from `run`. */
+export function isSingle(): boolean {
+  return reads[GAIN] === 0 && reads[GAIN_TO] === 0;
+}
 
+/** Reads from `phases[i]` on, and leaves there where it has got to when `keeps`. */
 function single(
   out: Float32Array,
   from: number,
   to: number,
   table: Float32Array,
-  start: number,
-  startSpeed: number,
-  slope: number,
-): number {
-  const rise = (waveLevels[1] - waveLevels[0]) / (to - from);
-  let level = waveLevels[0];
-  let phase = start;
-  let speed = startSpeed;
-  for (let i = from; i < to; i++) {
+  phases: Float64Array,
+  i: number,
+  keeps: boolean,
+): void {
+  const over = 1 / (to - from);
+  const rise = (run[RUN.levelTo] - run[RUN.level]) * over;
+  const slope = (run[RUN.speedTo] - run[RUN.speed]) * TABLE * over;
+  let level = run[RUN.level];
+  let phase = phases[i];
+  let speed = run[RUN.speed] * TABLE;
+  for (let n = from; n < to; n++) {
     level += rise;
     const k = phase | 0;
     const a = table[k];
-    out[i] = level * (a + (table[k + 1] - a) * (phase - k));
+    out[n] = level * (a + (table[k + 1] - a) * (phase - k));
     phase += speed;
     speed += slope;
     if (phase >= TABLE) phase -= TABLE;
   }
-  return phase;
+  if (keeps) phases[i] = phase;
 }
 
 function double(
@@ -132,21 +148,22 @@ function double(
   from: number,
   to: number,
   copy: number,
-  start: number,
-  startSpeed: number,
-  slope: number,
-): number {
+  phases: Float64Array,
+  i: number,
+  keeps: boolean,
+): void {
   const one = first[copy];
   const two = second[copy];
   const over = 1 / (to - from);
-  const gainStep = (secondTo - secondFrom) * over;
-  const shiftStep = (shiftTo - shiftFrom) * over;
+  const gainStep = (reads[GAIN_TO] - reads[GAIN]) * over;
+  const shiftStep = (reads[SHIFT_TO] - reads[SHIFT]) * over;
+  const slope = (run[RUN.speedTo] - run[RUN.speed]) * TABLE * over;
   const gives = blends ? 1 : 0;
-  let gain = secondFrom;
-  let shift = shiftFrom;
-  let phase = start;
-  let speed = startSpeed;
-  for (let i = from; i < to; i++) {
+  let gain = reads[GAIN];
+  let shift = reads[SHIFT];
+  let phase = phases[i];
+  let speed = run[RUN.speed] * TABLE;
+  for (let n = from; n < to; n++) {
     gain += gainStep;
     shift += shiftStep;
     const k = phase | 0;
@@ -155,61 +172,38 @@ function double(
     if (q >= TABLE) q -= TABLE;
     const m = q | 0;
     const b = two[m];
-    out[i] = (1 - gives * gain) * (a + (one[k + 1] - a) * (phase - k)) + gain * (b + (two[m + 1] - b) * (q - m));
+    out[n] = (1 - gives * gain) * (a + (one[k + 1] - a) * (phase - k)) + gain * (b + (two[m + 1] - b) * (q - m));
     phase += speed;
     speed += slope;
     if (phase >= TABLE) phase -= TABLE;
   }
-  return phase;
+  if (keeps) phases[i] = phase;
 }
 
-/** Whether the chosen wave is a single read, which takes its level from `waveLevels`. */
-export function isSingle(): boolean {
-  return secondFrom === 0 && secondTo === 0;
-}
-
-/** An undisturbed wave. Speeds are cycles per frame at both ends of the stretch. */
-export function renderWave(
-  state: CyclicState,
-  i: number,
-  out: Float32Array,
-  from: number,
-  to: number,
-  speedFrom: number,
-  speedTo: number,
-): void {
-  const copy = copyAt(Math.max(speedFrom, speedTo));
-  const before = state.copies[i];
-  const speed = speedFrom * TABLE;
-  const slope = ((speedTo - speedFrom) * TABLE) / (to - from);
-  const start = state.phases[i];
-  state.copies[i] = copy;
+/** An undisturbed wave. */
+export function renderWave(state: CyclicState, i: number, out: Float32Array, from: number, to: number): void {
+  const { copies, phases } = state;
+  const copy = copyAt(Math.max(run[RUN.speed], run[RUN.speedTo]));
+  const before = copies[i];
+  copies[i] = copy;
   if (copy < 0) {
     out.fill(0, from, to);
     return;
   }
   const simple = isSingle();
-  state.phases[i] = simple
-    ? single(out, from, to, first[copy], start, speed, slope)
-    : double(out, from, to, copy, start, speed, slope);
-  if (before === copy || before < 0 || (simple && first === SINE)) return;
-  if (simple) single(otherWave, from, to, first[before], start, speed, slope);
-  else double(otherWave, from, to, before, start, speed, slope);
-  const share = 1 / (to - from);
-  for (let k = from, old = 1; k < to; k++) {
-    old -= share;
-    out[k] += (otherWave[k] - out[k]) * old;
+  const fades = before !== copy && before >= 0 && !(simple && first === SINE);
+  if (fades) {
+    if (simple) single(otherWave, from, to, first[before], phases, i, false);
+    else double(otherWave, from, to, before, phases, i, false);
   }
-}
-
-/** How fast the phase runs at most while it is bent, as a multiple of its plain speed. */
-function reach(from: number, to: number, moves: Float32Array | null, factors: Float32Array | null, speed: number) {
-  let most = 1;
-  if (factors !== null) for (let i = from; i < to; i++) most = Math.max(most, Math.abs(factors[i]));
-  if (moves === null) return most;
-  let steepest = 0;
-  for (let i = from + 1; i < to; i++) steepest = Math.max(steepest, Math.abs(moves[i] - moves[i - 1]));
-  return most + steepest / (TAU * Math.max(speed, 1e-6));
+  if (simple) single(out, from, to, first[copy], phases, i, true);
+  else double(out, from, to, copy, phases, i, true);
+  if (!fades) return;
+  const share = 1 / (to - from);
+  for (let n = from, old = 1; n < to; n++) {
+    old -= share;
+    out[n] += (otherWave[n] - out[n]) * old;
+  }
 }
 
 /**
@@ -221,75 +215,81 @@ function wildness(feedback: number): number {
   return quarter * quarter * quarter;
 }
 
-/** In radians. */
-export function reachOfFeedback(feedback: number): number {
-  return 1.8 * feedback + 1.2 * wildness(feedback);
-}
-
-/** Share of an output that reaches the phase within a frame, for a wave of so many cycles a frame. */
-export function paceOfFeedback(feedback: number, speed: number): number {
-  const wild = wildness(feedback);
-  return Math.min(0.5, 20 * speed) * (1 - wild) + wild;
-}
-
-/** Both reads at a place of the cycle. */
-function valueAt(q: number, copy: number, gain: number, shift: number): number {
-  const one = first[copy];
-  const k = q | 0;
-  const a = one[k];
-  const value = a + (one[k + 1] - a) * (q - k);
-  if (gain === 0) return value;
-  const two = second[copy];
-  let p = q + shift;
-  if (p >= TABLE) p -= TABLE;
-  const m = p | 0;
-  const b = two[m];
-  return (blends ? 1 - gain : 1) * value + gain * (b + (two[m + 1] - b) * (p - m));
-}
-
 /**
- * A wave whose phase others move (radians), whose speed they multiply, which feeds back on itself and whose cycle is
- * bent. The two halves of a bent cycle run at different speeds, so each reads its own pitch copy; they meet at 0.
+ * How the cycle being rendered is bent, set by `bendCycle`. Its two halves run at different speeds, so each reads its own
+ * pitch copy; they meet at 0.
  */
+export const bent = new Float64Array(4);
+/** Where the first half ends, in points. */
+export const TURNING = 0;
+/** How far the last outputs move the phase, in points, and the share of an output that gets there within a frame. */
+export const BACK = 1;
+export const PACE = 2;
+/** The highest speed of the phase, in cycles per frame. */
+export const TOP_SPEED = 3;
+let quickCopy = 0;
+let calmCopy = 0;
+
+/** Works out `bent` from Pd, Feedback and all that moves the phase (in radians) or its speed. */
+export function bendCycle(from: number, to: number, moves: Float32Array | null, factors: Float32Array | null): void {
+  const top = Math.max(run[RUN.speed], run[RUN.speedTo]);
+  const feedback = run[RUN.feedback];
+  const wild = wildness(feedback);
+  let most = 1;
+  if (factors !== null) for (let n = from; n < to; n++) most = Math.max(most, Math.abs(factors[n]));
+  if (moves !== null) {
+    let steepest = 0;
+    for (let n = from + 1; n < to; n++) steepest = Math.max(steepest, Math.abs(moves[n] - moves[n - 1]));
+    most += steepest / (TAU * Math.max(top, 1e-6));
+  }
+  bent[TURNING] = TABLE * Math.max(0.5 - 0.48 * run[RUN.bend], Math.min(0.5, 4 * top));
+  bent[BACK] = PER_RADIAN * (1.8 * feedback + 1.2 * wild);
+  bent[PACE] = Math.min(0.5, 20 * top) * (1 - wild) + wild;
+  bent[TOP_SPEED] = top * most * (1 + 2 * feedback);
+}
+
+/** Sidebands may lie anywhere: where none fits, the bare sine stands in for the wave. */
+function chooseCopies(): void {
+  const turning = bent[TURNING];
+  quickCopy = Math.max(copyAt((bent[TOP_SPEED] * HALF) / turning), 0);
+  calmCopy = Math.max(copyAt((bent[TOP_SPEED] * HALF) / (TABLE - turning)), 0);
+}
+
+/** A wave whose phase others move, whose speed they multiply, which feeds back on itself and whose cycle is bent. */
 export function renderBentWave(
   state: CyclicState,
   i: number,
   out: Float32Array,
   from: number,
   to: number,
-  speedFrom: number,
-  speedTo: number,
   moves: Float32Array | null,
   factors: Float32Array | null,
-  feedback: number,
-  bend: number,
 ): void {
-  const top = Math.max(speedFrom, speedTo);
-  const stretch = reach(from, to, moves, factors, top) * (1 + 2 * feedback);
-  const middle = Math.max(0.5 - 0.48 * bend, Math.min(0.5, 4 * top));
-  const quick = copyAt((top * stretch * 0.5) / middle);
-  const calm = copyAt((top * stretch * 0.5) / (1 - middle));
-  state.copies[i] = calm;
-  // Sidebands may lie anywhere: where none fits, the bare sine stands in for the wave.
-  const quickCopy = Math.max(quick, 0);
-  const calmCopy = Math.max(calm, 0);
-  if (top > 0.45) {
+  if (Math.max(run[RUN.speed], run[RUN.speedTo]) > 0.45) {
     out.fill(0, from, to);
     return;
   }
-  const turning = middle * TABLE;
-  const quickPace = 0.5 / middle;
-  const calmPace = 0.5 / (1 - middle);
-  const back = reachOfFeedback(feedback) * PER_RADIAN;
-  const pace = paceOfFeedback(feedback, top);
+  bendCycle(from, to, moves, factors);
+  chooseCopies();
+  state.copies[i] = calmCopy;
+  const quickOne = first[quickCopy];
+  const calmOne = first[calmCopy];
+  const quickTwo = second[quickCopy];
+  const calmTwo = second[calmCopy];
+  const turning = bent[TURNING];
+  const quickPace = HALF / turning;
+  const calmPace = HALF / (TABLE - turning);
+  const back = bent[BACK];
+  const pace = bent[PACE];
+  const gives = blends ? 1 : 0;
   const over = 1 / (to - from);
-  const slope = (speedTo - speedFrom) * TABLE * over;
-  const gainStep = (secondTo - secondFrom) * over;
-  const shiftStep = (shiftTo - shiftFrom) * over;
-  let gain = secondFrom;
-  let shift = shiftFrom;
+  const slope = (run[RUN.speedTo] - run[RUN.speed]) * TABLE * over;
+  const gainStep = (reads[GAIN_TO] - reads[GAIN]) * over;
+  const shiftStep = (reads[SHIFT_TO] - reads[SHIFT]) * over;
+  let gain = reads[GAIN];
+  let shift = reads[SHIFT];
   let phase = state.phases[i];
-  let speed = speedFrom * TABLE;
+  let speed = run[RUN.speed] * TABLE;
   let last = state.last[i];
   let fedBack = state.fedBack[i];
   for (let n = from; n < to; n++) {
@@ -298,10 +298,20 @@ export function renderBentWave(
     let q = phase + back * fedBack;
     if (moves !== null) q += moves[n] * PER_RADIAN;
     q -= TABLE * Math.floor(q / TABLE);
-    const value =
-      q < turning
-        ? valueAt(q * quickPace, quickCopy, gain, shift)
-        : valueAt(HALF + (q - turning) * calmPace, calmCopy, gain, shift);
+    const quick = q < turning;
+    q = quick ? q * quickPace : HALF + (q - turning) * calmPace;
+    const one = quick ? quickOne : calmOne;
+    const k = q | 0;
+    const a = one[k];
+    let value = a + (one[k + 1] - a) * (q - k);
+    if (gain !== 0) {
+      const two = quick ? quickTwo : calmTwo;
+      q += shift;
+      if (q >= TABLE) q -= TABLE;
+      const m = q | 0;
+      const b = two[m];
+      value = (1 - gives * gain) * value + gain * (b + (two[m + 1] - b) * (q - m));
+    }
     out[n] = value;
     fedBack += pace * (0.5 * (value + last) - fedBack);
     last = value;
@@ -321,13 +331,11 @@ export function markRestarts(
   marks: Float32Array,
   from: number,
   to: number,
-  speedFrom: number,
-  speedTo: number,
   factors: Float32Array | null,
 ): void {
   let phase = state.phases[i];
-  let speed = speedFrom * TABLE;
-  const slope = ((speedTo - speedFrom) * TABLE) / (to - from);
+  let speed = run[RUN.speed] * TABLE;
+  const slope = ((run[RUN.speedTo] - run[RUN.speed]) * TABLE) / (to - from);
   for (let n = from; n < to; n++) {
     const pace = factors === null ? speed : speed * factors[n];
     marks[n] = pace > 0 && phase < pace ? phase / pace : -1;
@@ -337,9 +345,31 @@ export function markRestarts(
   }
 }
 
+/** The bent cycle at a place, for the few frames at which it is restarted. */
+function valueAt(place: number): number {
+  const turning = bent[TURNING];
+  const q = place - TABLE * Math.floor(place / TABLE);
+  const quick = q < turning;
+  const copy = quick ? quickCopy : calmCopy;
+  const p = quick ? (q * HALF) / turning : HALF + ((q - turning) * HALF) / (TABLE - turning);
+  return mixed(first[copy], second[copy], p);
+}
+
+function mixed(one: Float32Array, two: Float32Array, place: number): number {
+  const gain = reads[GAIN_TO];
+  const k = place | 0;
+  const value = one[k] + (one[k + 1] - one[k]) * (place - k);
+  if (gain === 0) return value;
+  const shifted = place + reads[SHIFT_TO];
+  const p = shifted >= TABLE ? shifted - TABLE : shifted;
+  const m = p | 0;
+  return (blends ? 1 - gain : 1) * value + gain * (two[m] + (two[m + 1] - two[m]) * (p - m));
+}
+
 /**
- * The run that restarts wherever it is told, laid over `out` by `depth`. The step at a restart is spread over the frame
- * before and the one behind, so this run comes one frame late. A `soft` restart waits for the second half of the cycle.
+ * The run that restarts wherever it is told, laid over `out` by the sync's depth. The step at a restart is spread over the
+ * frame before and the one behind, so this run comes one frame late. A `soft` restart waits for the second half of the
+ * cycle. All that bends the free run bends this one too.
  */
 export function renderSyncedWave(
   state: CyclicState,
@@ -347,91 +377,29 @@ export function renderSyncedWave(
   out: Float32Array,
   from: number,
   to: number,
-  speedFrom: number,
-  speedTo: number,
   marks: Float32Array,
   soft: boolean,
-  depth: number,
-): void {
-  const copy = copyAt(Math.max(speedFrom, speedTo));
-  if (copy < 0) return;
-  const gain = secondTo;
-  const shift = shiftTo;
-  const slope = ((speedTo - speedFrom) * TABLE) / (to - from);
-  let phase = state.syncedPhases[i];
-  let speed = speedFrom * TABLE;
-  let held = state.heldBack[i];
-  for (let n = from; n < to; n++) {
-    let ahead = 0;
-    let behind = 0;
-    const since = marks[n];
-    if (since >= 0 && (!soft || phase > HALF)) {
-      let before = phase - since * speed;
-      before -= TABLE * Math.floor(before / TABLE);
-      const step = valueAt(0, copy, gain, shift) - valueAt(before, copy, gain, shift);
-      ahead = 0.5 * step * since * since;
-      behind = -0.5 * step * (1 - since) * (1 - since);
-      phase = since * speed;
-    }
-    otherWave[n] = held + ahead;
-    held = valueAt(phase, copy, gain, shift) + behind;
-    phase += speed;
-    speed += slope;
-    if (phase >= TABLE) phase -= TABLE;
-  }
-  state.syncedPhases[i] = phase;
-  state.heldBack[i] = held;
-  layOver(out, from, to, depth);
-}
-
-function layOver(out: Float32Array, from: number, to: number, depth: number): void {
-  if (depth >= 1) for (let n = from; n < to; n++) out[n] = otherWave[n];
-  else for (let n = from; n < to; n++) out[n] += (otherWave[n] - out[n]) * depth;
-}
-
-/** The bent cycle being read, set by `renderSyncedBentWave`. */
-let turning = HALF;
-let quickCopy = 0;
-let calmCopy = 0;
-
-function bentValueAt(place: number, gain: number, shift: number): number {
-  const q = place - TABLE * Math.floor(place / TABLE);
-  return q < turning
-    ? valueAt((q * HALF) / turning, quickCopy, gain, shift)
-    : valueAt(HALF + ((q - turning) * HALF) / (TABLE - turning), calmCopy, gain, shift);
-}
-
-/** The same run where its phase is bent too, by all that bends the free one: the knobs keep their say at full depth. */
-export function renderSyncedBentWave(
-  state: CyclicState,
-  i: number,
-  out: Float32Array,
-  from: number,
-  to: number,
-  speedFrom: number,
-  speedTo: number,
-  marks: Float32Array,
-  soft: boolean,
-  depth: number,
   moves: Float32Array | null,
   factors: Float32Array | null,
-  feedback: number,
-  bend: number,
 ): void {
-  const top = Math.max(speedFrom, speedTo);
-  if (top > 0.45) return;
-  const stretch = reach(from, to, moves, factors, top) * (1 + 2 * feedback);
-  const middle = Math.max(0.5 - 0.48 * bend, Math.min(0.5, 4 * top));
-  turning = middle * TABLE;
-  quickCopy = Math.max(copyAt((top * stretch * 0.5) / middle), 0);
-  calmCopy = Math.max(copyAt((top * stretch * 0.5) / (1 - middle)), 0);
-  const gain = secondTo;
-  const shift = shiftTo;
-  const back = reachOfFeedback(feedback) * PER_RADIAN;
-  const pace = paceOfFeedback(feedback, top);
-  const slope = ((speedTo - speedFrom) * TABLE) / (to - from);
+  if (Math.max(run[RUN.speed], run[RUN.speedTo]) > 0.45) return;
+  bendCycle(from, to, moves, factors);
+  chooseCopies();
+  const quickOne = first[quickCopy];
+  const calmOne = first[calmCopy];
+  const quickTwo = second[quickCopy];
+  const calmTwo = second[calmCopy];
+  const turning = bent[TURNING];
+  const quickPace = HALF / turning;
+  const calmPace = HALF / (TABLE - turning);
+  const back = bent[BACK];
+  const pace = bent[PACE];
+  const gives = blends ? 1 : 0;
+  const gain = reads[GAIN_TO];
+  const shift = reads[SHIFT_TO];
+  const slope = ((run[RUN.speedTo] - run[RUN.speed]) * TABLE) / (to - from);
   let phase = state.syncedPhases[i];
-  let speed = speedFrom * TABLE;
+  let speed = run[RUN.speed] * TABLE;
   let held = state.heldBack[i];
   let last = state.syncedLast[i];
   let fedBack = state.syncedFedBack[i];
@@ -442,13 +410,28 @@ export function renderSyncedBentWave(
     let behind = 0;
     const since = marks[n];
     if (since >= 0 && (!soft || phase > HALF)) {
-      const step = bentValueAt(move, gain, shift) - bentValueAt(phase - since * advance + move, gain, shift);
+      const step = valueAt(move) - valueAt(phase - since * advance + move);
       ahead = 0.5 * step * since * since;
       behind = -0.5 * step * (1 - since) * (1 - since);
       phase = since * advance;
     }
     otherWave[n] = held + ahead;
-    const value = bentValueAt(phase + move, gain, shift);
+    let q = phase + move;
+    q -= TABLE * Math.floor(q / TABLE);
+    const quick = q < turning;
+    q = quick ? q * quickPace : HALF + (q - turning) * calmPace;
+    const one = quick ? quickOne : calmOne;
+    const k = q | 0;
+    const a = one[k];
+    let value = a + (one[k + 1] - a) * (q - k);
+    if (gain !== 0) {
+      const two = quick ? quickTwo : calmTwo;
+      q += shift;
+      if (q >= TABLE) q -= TABLE;
+      const m = q | 0;
+      const b = two[m];
+      value = (1 - gives * gain) * value + gain * (b + (two[m + 1] - b) * (q - m));
+    }
     held = value + behind;
     fedBack += pace * (0.5 * (value + last) - fedBack);
     last = value;
@@ -460,5 +443,7 @@ export function renderSyncedBentWave(
   state.heldBack[i] = held;
   state.syncedLast[i] = last;
   state.syncedFedBack[i] = fedBack;
-  layOver(out, from, to, depth);
+  const depth = run[RUN.depth];
+  if (depth >= 1) for (let n = from; n < to; n++) out[n] = otherWave[n];
+  else for (let n = from; n < to; n++) out[n] += (otherWave[n] - out[n]) * depth;
 }

@@ -1,48 +1,39 @@
 /** What is done to a finished wave: folding it back at full scale, and taking an offset away. */
 
-/** The area under the folded curve from 0, by which the corners are smoothed. */
-function area(x: number): number {
-  const t = x - 4 * Math.floor((x + 1) * 0.25);
-  return t <= 1 ? 0.5 * t * t : 2 * t - 0.5 * t * t - 1;
-}
+import { TAU } from '../maths';
+import { RUN, run } from './buffers';
 
-function reflected(x: number): number {
-  const t = x - 4 * Math.floor((x + 1) * 0.25);
-  return t <= 1 ? t : 2 - t;
-}
+/** Below hearing, but quick enough to settle within an attack. */
+const OFFSET_HZ = 12;
 
 /**
- * The wave folder: what rises past full scale comes back down, as often as it takes. In place, driven from `amountFrom` to `amountTo`. `memory` holds the driven input of the frame before, at `i`; each
- * output is the mean of the curve between two inputs, which keeps the folds from ringing back as false tones.
+ * The wave folder: what rises past full scale comes back down, as often as it takes. In place. `memory` holds the driven
+ * input of the frame before, at `i`; each output is the mean of the curve between two inputs, taken from the area under
+ * it, which keeps the folds from ringing back as false tones.
  */
-export function fold(
-  out: Float32Array,
-  from: number,
-  to: number,
-  amountFrom: number,
-  amountTo: number,
-  memory: Float64Array,
-  i: number,
-): void {
-  const slope = (7 * (amountTo - amountFrom)) / (to - from);
-  let drive = 1 + 7 * amountFrom;
+export function fold(out: Float32Array, from: number, to: number, memory: Float64Array, i: number): void {
+  const slope = (7 * (run[RUN.foldTo] - run[RUN.fold])) / (to - from);
+  let drive = 1 + 7 * run[RUN.fold];
   let before = memory[i];
-  let areaBefore = area(before);
+  let place = before - 4 * Math.floor((before + 1) * 0.25);
+  let areaBefore = place <= 1 ? 0.5 * place * place : 2 * place - 0.5 * place * place - 1;
   for (let n = from; n < to; n++) {
     drive += slope;
     const x = out[n] * drive;
-    const areaNow = area(x);
+    place = x - 4 * Math.floor((x + 1) * 0.25);
+    const area = place <= 1 ? 0.5 * place * place : 2 * place - 0.5 * place * place - 1;
     const step = x - before;
-    out[n] = step > 1e-5 || step < -1e-5 ? (areaNow - areaBefore) / step : reflected(0.5 * (x + before));
+    if (step > 1e-5 || step < -1e-5) out[n] = (area - areaBefore) / step;
+    else out[n] = place <= 1 ? place : 2 - place;
     before = x;
-    areaBefore = areaNow;
+    areaBefore = area;
   }
   memory[i] = before;
 }
 
 /**
  * A bent cycle no longer balances round 0: left in, the offset would thump at every attack and put a modulated pitch out
- * of tune. `pace` is the share of it taken away in a frame.
+ * of tune.
  */
 export function centre(
   out: Float32Array,
@@ -50,8 +41,9 @@ export function centre(
   to: number,
   memory: Float64Array,
   i: number,
-  pace: number,
+  rate: number,
 ): void {
+  const pace = (TAU * OFFSET_HZ) / rate;
   let offset = memory[i];
   for (let n = from; n < to; n++) {
     offset += pace * (out[n] - offset);

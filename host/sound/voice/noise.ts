@@ -3,6 +3,7 @@
  * as loud in an export at a higher rate as it is live.
  */
 import { exp, exp2 } from '../maths';
+import { OSC } from '../slots';
 
 export class NoiseState {
   readonly seeds: Int32Array;
@@ -25,16 +26,19 @@ function pole(hertz: number, rate: number): number {
   return 1 - exp((-2 * Math.PI * Math.min(hertz, 0.45 * rate)) / rate);
 }
 
+/** Tone and Density are those of the oscillator whose values begin at `at`. */
 export function renderNoise(
   state: NoiseState,
   i: number,
   out: Float32Array,
   from: number,
   to: number,
-  tone: number,
-  density: number,
+  values: Float64Array,
+  at: number,
   rate: number,
 ): void {
+  const tone = values[at + OSC.Tone];
+  const density = values[at + OSC.Density];
   const level = Math.sqrt(rate / 48000);
   let seed = state.seeds[i];
   if (density >= 1) {

@@ -3,20 +3,31 @@
  * is ready in time; each then enters the voice through its own door.
  */
 import { ACYCLIC_OSC_TYPES, OSC_MOD_KINDS, OSC_MODS, OSC_TYPE_IDS } from '../../../vocabulary/index';
-import { exp2, hash32, TAU } from '../maths';
+import { exp2, hash32 } from '../maths';
 import type { Sound, Wavetable } from '../samples';
 import { OSC, OSC_STRIDE, SLOT } from '../slots';
-import { doorsLeft, doorsRight, outputFactors, phaseMoves, restarts, speedFactors, wave, waveRight } from './buffers';
+import {
+  doorsLeft,
+  doorsRight,
+  formerWave,
+  formerWaveRight,
+  outputFactors,
+  phaseMoves,
+  RUN,
+  restarts,
+  run,
+  speedFactors,
+  wave,
+  waveRight,
+} from './buffers';
 import {
   CyclicState,
   chooseWave,
   isSingle,
   markRestarts,
   renderBentWave,
-  renderSyncedBentWave,
   renderSyncedWave,
   renderWave,
-  waveLevels,
 } from './cyclic';
 import { centre, fold } from './fold';
 import { NoiseState, renderNoise } from './noise';
@@ -46,8 +57,8 @@ for (const osc of [2, 3, 4] as const) {
 const acyclic = new Uint8Array(16);
 for (const type of ACYCLIC_OSC_TYPES) acyclic[OSC_TYPE_IDS[type]] = 1;
 
-/** Below hearing, but quick enough to settle within an attack. */
-const OFFSET_HZ = 12;
+/** An oscillator that is given another type under a held note gives way to its new self within this time. */
+const FADE_SECONDS = 0.005;
 
 /** What a picture of the oscillators listens to, frames `from` to `to` of the block. */
 export interface OscillatorTap {
@@ -94,20 +105,29 @@ export class Oscillators {
   private readonly scans = new Float64Array(OSCILLATORS);
   private readonly depths = new Float64Array(OSCILLATORS);
   private readonly types = new Float64Array(OSCILLATORS);
+  /** What each oscillator was before it changed its type, how fast it ran, and the frames it still has. */
+  private readonly formerTypes = new Float64Array(OSCILLATORS);
+  private readonly formerSpeeds = new Float64Array(OSCILLATORS);
+  private readonly fades = new Float64Array(OSCILLATORS);
+  private readonly fadeFrames: number;
+  /** Oscillators of all copies. The waves they had before keep their state behind those of now. */
+  private readonly count: number;
 
   constructor(
     private readonly rate: number,
     room: number,
   ) {
     const count = OSCILLATORS * room;
+    this.count = count;
+    this.fadeFrames = Math.floor(FADE_SECONDS * rate);
     this.pitch = new Pitch(rate);
     this.unison = new Unison(room);
-    this.cyclic = new CyclicState(count);
+    this.cyclic = new CyclicState(2 * count);
     this.noise = new NoiseState(count);
     this.sampler = new SamplerState(count);
-    this.folded = new Float64Array(count);
-    this.foldedRight = new Float64Array(count);
-    this.offsets = new Float64Array(count);
+    this.folded = new Float64Array(2 * count);
+    this.foldedRight = new Float64Array(2 * count);
+    this.offsets = new Float64Array(2 * count);
     const region = (): Region => ({ lo: 0, hi: 0, loop: 0, loopStart: 0, loopEnd: 0, fade: 0 });
     this.regions = [region(), region(), region(), region()];
   }
@@ -157,6 +177,7 @@ export class Oscillators {
     unison.start(copies, values);
     pitch.start(values, drum, velocity);
     pitch.run(values, sounds, 0);
+    this.fades.fill(0);
     this.keep(values);
   }
 
@@ -167,7 +188,7 @@ export class Oscillators {
       if (silent && this.types[k] === OSC_TYPE_IDS.disabled) continue;
       this.speeds[k] = this.pitch.speeds[k];
       this.levels[k] = values[at + OSC.Gain];
-      this.shapes[k] = shapeOf(values, at);
+      this.shapes[k] = shapeOf(values, at, values[at + OSC.Type]);
       this.folds[k] = values[at + OSC.Fold];
       this.scans[k] = values[at + OSC.Scan];
       this.depths[k] = values[at + OSC.ModDepth];
@@ -181,19 +202,51 @@ export class Oscillators {
     entered.fill(0);
     unison.place(values);
     pitch.run(values, this.sounds, to - from);
+    for (let k = 0; k < OSCILLATORS; k++) {
+      if (values[k * OSC_STRIDE + OSC.Type] !== this.types[k]) this.changeType(values, k);
+    }
     for (let c = 0; c < unison.copies; c++) {
       reached.fill(0);
       for (let k = OSCILLATORS - 1; k >= 0; k--) {
-        if (values[k * OSC_STRIDE + OSC.Type] !== OSC_TYPE_IDS.disabled) this.renderOne(values, k, c, from, to);
+        if (this.types[k] !== OSC_TYPE_IDS.disabled || this.fades[k] > 0) this.renderOne(values, k, c, from, to);
       }
     }
+    for (let k = 0; k < OSCILLATORS; k++) this.fades[k] = Math.max(0, this.fades[k] - to + from);
     this.keep(values);
+  }
+
+  private changeType(values: Float64Array, k: number): void {
+    const { cyclic, folded, foldedRight, offsets, count } = this;
+    this.formerTypes[k] = this.types[k];
+    this.formerSpeeds[k] = this.speeds[k];
+    this.fades[k] = this.fadeFrames;
+    for (let i = k; i < count; i += OSCILLATORS) {
+      cyclic.copy(i, count + i);
+      folded[count + i] = folded[i];
+      foldedRight[count + i] = foldedRight[i];
+      offsets[count + i] = offsets[i];
+    }
+    const silent = this.types[k] === OSC_TYPE_IDS.disabled;
+    const at = k * OSC_STRIDE;
+    this.types[k] = values[at + OSC.Type];
+    this.speeds[k] = this.pitch.speeds[k];
+    this.shapes[k] = shapeOf(values, at, this.types[k]);
+    if (!silent) return;
+    this.levels[k] = values[at + OSC.Gain];
+    this.folds[k] = values[at + OSC.Fold];
+    this.scans[k] = values[at + OSC.Scan];
+    this.depths[k] = values[at + OSC.ModDepth];
   }
 
   private renderOne(values: Float64Array, k: number, copy: number, from: number, to: number): void {
     const at = k * OSC_STRIDE;
     const i = copy * OSCILLATORS + k;
     const type = values[at + OSC.Type];
+    const ratio = this.unison.ratios[copy];
+    run[RUN.speed] = this.speeds[k] * ratio;
+    run[RUN.speedTo] = this.pitch.speeds[k] * ratio;
+    run[RUN.feedback] = values[at + OSC.Feedback];
+    run[RUN.bend] = values[at + OSC.Pd];
     const place = k * MOD_PLACES + (k === 0 ? 0 : values[at + OSC.Mod]);
     let does = modKinds[place];
     if (acyclic[type] === 1 && (does === SYNC || does === SOFT_SYNC)) does = -1;
@@ -201,27 +254,17 @@ export class Oscillators {
     if (comes === 0 && does < 0 && this.enterPlain(values, k, copy, from, to)) return;
     const target = modTargets[place];
     if (does === SYNC || does === SOFT_SYNC) {
-      const factors = (comes & SPED) !== 0 ? speedFactors[k] : null;
-      const ratio = this.unison.ratios[copy];
-      const speed = this.speeds[k] * ratio;
-      markRestarts(this.cyclic, i, restarts[target], from, to, speed, this.pitch.speeds[k] * ratio, factors);
+      markRestarts(this.cyclic, i, restarts[target], from, to, (comes & SPED) !== 0 ? speedFactors[k] : null);
       reached[target] |= does === SYNC ? RESTARTED : RESTARTED | SOFTLY;
       syncDepths[target] = Math.min(1, values[at + OSC.ModDepth]);
       syncSweeps[target] = values[at + OSC.SyncSweep];
       does = -1;
     }
 
-    const stereo = this.renderSource(values, k, copy, comes, from, to);
-    const bent = (comes & (SPED | RESTARTED)) !== 0 || values[at + OSC.Feedback] > 0 || values[at + OSC.Pd] > 0;
-    if (bent && acyclic[type] === 0) centre(wave, from, to, this.offsets, i, (TAU * OFFSET_HZ) / this.rate);
-    if (type !== OSC_TYPE_IDS.noise) {
-      const foldTo = values[at + OSC.Fold];
-      const foldFrom = this.folds[k];
-      if (foldFrom > 0 || foldTo > 0) {
-        fold(wave, from, to, foldFrom, foldTo, this.folded, i);
-        if (stereo) fold(waveRight, from, to, foldFrom, foldTo, this.foldedRight, i);
-      }
-    }
+    const stereo =
+      this.fades[k] > 0
+        ? this.renderFading(values, k, i, comes, from, to)
+        : this.renderShaped(values, k, i, i, type, comes, from, to);
     if ((comes & SCALED) !== 0) {
       const factors = outputFactors[k];
       for (let n = from; n < to; n++) wave[n] *= factors[n];
@@ -229,6 +272,53 @@ export class Oscillators {
     }
     if (does >= 0) this.modulate(values, k, does, target, from, to);
     this.enter(values, k, copy, stereo, from, to);
+  }
+
+  /** The wave it had gives way to the one it has been given. */
+  private renderFading(values: Float64Array, k: number, i: number, comes: number, from: number, to: number): boolean {
+    const speed = run[RUN.speed];
+    const speedTo = run[RUN.speedTo];
+    run[RUN.speed] = this.formerSpeeds[k] * this.unison.ratios[(i - k) / OSCILLATORS];
+    run[RUN.speedTo] = run[RUN.speed];
+    const wasStereo = this.renderShaped(values, k, i, i + this.count, this.formerTypes[k], comes, from, to);
+    formerWave.set(wave);
+    formerWaveRight.set(wasStereo ? waveRight : wave);
+    run[RUN.speed] = speed;
+    run[RUN.speedTo] = speedTo;
+    const stereo = this.renderShaped(values, k, i, i, values[k * OSC_STRIDE + OSC.Type], comes, from, to);
+    if (!stereo) waveRight.set(wave);
+    const step = 1 / this.fadeFrames;
+    let left = this.fades[k] * step;
+    for (let n = from; n < to; n++) {
+      left = Math.max(0, left - step);
+      wave[n] += left * (formerWave[n] - wave[n]);
+      waveRight[n] += left * (formerWaveRight[n] - waveRight[n]);
+    }
+    return stereo || wasStereo;
+  }
+
+  /** An oscillator's wave, centred and folded. `i` and `j` are the places of its state as a source and as a cycle. */
+  private renderShaped(
+    values: Float64Array,
+    k: number,
+    i: number,
+    j: number,
+    type: number,
+    comes: number,
+    from: number,
+    to: number,
+  ): boolean {
+    const stereo = this.renderSource(values, k, i, j, type, comes, from, to);
+    const bent = (comes & (SPED | RESTARTED)) !== 0 || run[RUN.feedback] > 0 || run[RUN.bend] > 0;
+    if (bent && acyclic[type] === 0) centre(wave, from, to, this.offsets, j, this.rate);
+    if (type === OSC_TYPE_IDS.noise) return stereo;
+    run[RUN.fold] = this.folds[k];
+    run[RUN.foldTo] = values[k * OSC_STRIDE + OSC.Fold];
+    if (run[RUN.fold] > 0 || run[RUN.foldTo] > 0) {
+      fold(wave, from, to, this.folded, j);
+      if (stereo) fold(waveRight, from, to, this.foldedRight, j);
+    }
+    return stereo;
   }
 
   /**
@@ -239,21 +329,19 @@ export class Oscillators {
     const at = k * OSC_STRIDE;
     const type = values[at + OSC.Type];
     const door = values[at + OSC.Send];
-    if (this.entered[door] === 1 || this.stereo || this.tap !== null || type !== this.types[k]) return false;
+    if (this.entered[door] === 1 || this.stereo || this.tap !== null || this.fades[k] > 0) return false;
     if (acyclic[type] === 1 || type === OSC_TYPE_IDS.wavetable) return false;
     if (values[at + OSC.Fold] > 0 || this.folds[k] > 0) return false;
-    if (values[at + OSC.Feedback] > 0 || values[at + OSC.Pd] > 0) return false;
-    chooseWave(type, this.shapes[k], shapeOf(values, at));
+    if (run[RUN.feedback] > 0 || run[RUN.bend] > 0) return false;
+    run[RUN.shape] = this.shapes[k];
+    run[RUN.shapeTo] = shapeOf(values, at, type);
+    chooseWave(type);
     if (!isSingle()) return false;
-    const { unison, cyclic, pitch } = this;
+    const { unison, cyclic } = this;
     const share = unison.copies === 1 ? 1 : unison.lefts[copy];
-    const ratio = unison.ratios[copy];
-    waveLevels[0] = this.levels[k] * share;
-    waveLevels[1] = values[at + OSC.Gain] * share;
-    const i = copy * OSCILLATORS + k;
-    renderWave(cyclic, i, doorsLeft[door], from, to, this.speeds[k] * ratio, pitch.speeds[k] * ratio);
-    waveLevels[0] = 1;
-    waveLevels[1] = 1;
+    run[RUN.level] = this.levels[k] * share;
+    run[RUN.levelTo] = values[at + OSC.Gain] * share;
+    renderWave(cyclic, copy * OSCILLATORS + k, doorsLeft[door], from, to);
     this.entered[door] = 1;
     return true;
   }
@@ -262,25 +350,21 @@ export class Oscillators {
   private renderSource(
     values: Float64Array,
     k: number,
-    copy: number,
+    i: number,
+    j: number,
+    type: number,
     comes: number,
     from: number,
     to: number,
   ): boolean {
-    const i = copy * OSCILLATORS + k;
-    const ratio = this.unison.ratios[copy];
-    const speedFrom = this.speeds[k] * ratio;
-    const speedTo = this.pitch.speeds[k] * ratio;
     const at = k * OSC_STRIDE;
-    const type = values[at + OSC.Type];
     const { cyclic } = this;
     if (type === OSC_TYPE_IDS.noise) {
-      renderNoise(this.noise, i, wave, from, to, values[at + OSC.Tone], values[at + OSC.Density], this.rate);
+      renderNoise(this.noise, i, wave, from, to, values, at, this.rate);
       return false;
     }
     const moves = (comes & MOVED) !== 0 ? phaseMoves[k] : null;
     const factors = (comes & SPED) !== 0 ? speedFactors[k] : null;
-    const feedback = values[at + OSC.Feedback];
     if (type === OSC_TYPE_IDS.pcm) {
       const sound = this.sounds[k];
       if (sound === null) {
@@ -288,80 +372,37 @@ export class Oscillators {
         return false;
       }
       const right = sound.right === null ? null : waveRight;
-      renderSample(
-        this.sampler,
-        i,
-        sound,
-        this.regions[k],
-        wave,
-        right,
-        from,
-        to,
-        speedFrom,
-        speedTo,
-        moves,
-        factors,
-        feedback,
-      );
+      renderSample(this.sampler, i, sound, this.regions[k], wave, right, from, to, moves, factors);
       return right !== null;
     }
-    const bend = values[at + OSC.Pd];
     if (type === OSC_TYPE_IDS.wavetable) {
+      run[RUN.scan] = this.scans[k];
+      run[RUN.scanTo] = values[at + OSC.Scan];
       const table = this.tables[k];
       if (table === null) wave.fill(0, from, to);
-      else {
-        const scan = values[at + OSC.Scan];
-        renderWavetable(
-          cyclic,
-          i,
-          table,
-          wave,
-          from,
-          to,
-          speedFrom,
-          speedTo,
-          this.scans[k],
-          scan,
-          moves,
-          factors,
-          feedback,
-          bend,
-        );
-      }
+      else renderWavetable(cyclic, j, table, wave, from, to, moves, factors);
       return false;
     }
-    // Another type has another knob for its shape.
-    const shape = shapeOf(values, at);
-    chooseWave(type, type === this.types[k] ? this.shapes[k] : shape, shape);
-    const plain = moves === null && factors === null && feedback === 0 && bend === 0;
-    if (plain) renderWave(cyclic, i, wave, from, to, speedFrom, speedTo);
-    else renderBentWave(cyclic, i, wave, from, to, speedFrom, speedTo, moves, factors, feedback, bend);
-    if ((comes & RESTARTED) === 0) return false;
-    const sweep = syncSweeps[k] === 0 ? 1 : exp2(syncSweeps[k] / 12);
-    const marks = restarts[k];
-    const soft = (comes & SOFTLY) !== 0;
-    const depth = syncDepths[k];
-    const sweptFrom = speedFrom * sweep;
-    const sweptTo = speedTo * sweep;
-    if (plain) renderSyncedWave(cyclic, i, wave, from, to, sweptFrom, sweptTo, marks, soft, depth);
-    else {
-      renderSyncedBentWave(
-        cyclic,
-        i,
-        wave,
-        from,
-        to,
-        sweptFrom,
-        sweptTo,
-        marks,
-        soft,
-        depth,
-        moves,
-        factors,
-        feedback,
-        bend,
-      );
+    if (type === OSC_TYPE_IDS.disabled) {
+      wave.fill(0, from, to);
+      return false;
     }
+    run[RUN.level] = 1;
+    run[RUN.levelTo] = 1;
+    run[RUN.shapeTo] = shapeOf(values, at, type);
+    run[RUN.shape] = type === this.types[k] ? this.shapes[k] : run[RUN.shapeTo];
+    chooseWave(type);
+    const plain = moves === null && factors === null && run[RUN.feedback] === 0 && run[RUN.bend] === 0;
+    if (plain) renderWave(cyclic, j, wave, from, to);
+    else renderBentWave(cyclic, j, wave, from, to, moves, factors);
+    if ((comes & RESTARTED) === 0) return false;
+    if (syncSweeps[k] !== 0) {
+      const sweep = exp2(syncSweeps[k] / 12);
+      run[RUN.speed] *= sweep;
+      run[RUN.speedTo] *= sweep;
+    }
+    run[RUN.depth] = syncDepths[k];
+    renderSyncedWave(cyclic, j, wave, from, to, restarts[k], (comes & SOFTLY) !== 0, moves, factors);
     return false;
   }
 
@@ -448,6 +489,6 @@ export class Oscillators {
 }
 
 /** What shapes the wave beside its type: a square's pulse width, a morph's place between the waves. */
-function shapeOf(values: Float64Array, at: number): number {
-  return values[at + (values[at + OSC.Type] === OSC_TYPE_IDS.square ? OSC.PulseWidth : OSC.Shape)];
+function shapeOf(values: Float64Array, at: number, type: number): number {
+  return values[at + (type === OSC_TYPE_IDS.square ? OSC.PulseWidth : OSC.Shape)];
 }

@@ -4,7 +4,8 @@
  */
 import { OSC_LOOP_IDS } from '../../../vocabulary/index';
 import { log2 } from '../maths';
-import { cubic, SOUND_PAD, type Sound } from '../samples';
+import { SOUND_PAD, type Sound } from '../samples';
+import { BLOCK, RUN, run } from './buffers';
 import type { Region } from './region';
 
 /** A region that ends inside the sound is let down over so many frames, or every cut would click. */
@@ -40,142 +41,130 @@ export class SamplerState {
   }
 }
 
-let fine: Float32Array = new Float32Array(0);
-let coarse: Float32Array = fine;
-let fineScale = 1;
-let coarseScale = 0.5;
-let coarseShare = 0;
+/** Where each frame is read, in source frames; near a loop's seam also its place on the other side, and the share of that. */
+const places = new Float64Array(BLOCK);
+const partners = new Float64Array(BLOCK);
+const shares = new Float64Array(BLOCK);
+/** What is left of a sound that is being let down at its cut. */
+const edges = new Float64Array(BLOCK);
+const otherSide = new Float32Array(BLOCK);
+const coarse = new Float32Array(BLOCK);
+/** Far from any sound. */
+const NOWHERE = -1e6;
 
-function read(copy: Float32Array, place: number): number {
-  const at = place + SOUND_PAD;
-  const k = Math.floor(at);
-  if (k < 1 || k + 2 >= copy.length) return 0;
-  const u = at - k;
-  return u === 0 ? copy[k] : cubic(copy[k - 1], copy[k], copy[k + 1], copy[k + 2], u);
+/** The copy below the speed that is played, and the share of the next one above it. */
+let octave = 0;
+const coarseShare = new Float64Array(1);
+
+function chooseCopies(count: number): void {
+  const speed = Math.max(run[RUN.speed], run[RUN.speedTo]);
+  const octaves = speed > 1 ? Math.min(count - 1, log2(speed)) : 0;
+  octave = Math.floor(octaves);
+  coarseShare[0] = octaves - octave;
 }
 
-function heard(place: number): number {
-  const value = read(fine, place * fineScale);
-  return coarseShare === 0 ? value : value + coarseShare * (read(coarse, place * coarseScale) - value);
-}
-
-/** The sound at a place, blended with the other side of the loop's seam when it lies near. */
-function blended(place: number, region: Region, looped: boolean, reverse: boolean): number {
-  const { loop, loopStart, loopEnd, fade } = region;
-  const value = heard(place);
-  if (loop === OSC_LOOP_IDS.off || fade <= 0) return value;
-  if (loop === OSC_LOOP_IDS.pingpong) {
-    // Both turns blend with the sound mirrored beyond them, half and half at the turn itself.
-    const before = loopEnd - place;
-    if (before >= 0 && before < fade) {
-      return value + (heard(loopEnd + before) - value) * 0.5 * (1 - before / fade);
-    }
-    const behind = place - loopStart;
-    if (looped && behind >= 0 && behind < fade) {
-      return value + (heard(loopStart - behind) - value) * 0.5 * (1 - behind / fade);
-    }
-    return value;
-  }
-  const length = loopEnd - loopStart;
-  const toEnd = loopEnd - place;
-  const fromStart = place - loopStart;
-  if (!reverse) {
-    if (toEnd >= 0 && toEnd < fade) return value + (heard(place - length) - value) * 0.5 * (1 - toEnd / fade);
-    if (looped && fromStart >= 0 && fromStart < fade) {
-      return value + (heard(place + length) - value) * 0.5 * (1 - fromStart / fade);
-    }
-    return value;
-  }
-  if (fromStart >= 0 && fromStart < fade) {
-    return value + (heard(place + length) - value) * 0.5 * (1 - fromStart / fade);
-  }
-  if (looped && toEnd >= 0 && toEnd < fade) return value + (heard(place - length) - value) * 0.5 * (1 - toEnd / fade);
-  return value;
-}
-
-function chooseCopies(copies: readonly Float32Array[], speed: number): void {
-  const octaves = speed > 1 ? Math.min(copies.length - 1, log2(speed)) : 0;
-  const whole = Math.min(copies.length - 1, Math.floor(octaves));
-  fine = copies[whole];
-  coarse = copies[Math.min(copies.length - 1, whole + 1)];
-  coarseShare = octaves - whole;
-  fineScale = 1;
-  for (let k = 0; k < whole; k++) fineScale *= 0.5;
-  coarseScale = fineScale * 0.5;
-}
-
-/** Speeds are source frames per frame, at both ends of the stretch; `right` is null for a mono sound. */
-export function renderSample(
-  state: SamplerState,
-  i: number,
-  sound: Sound,
-  region: Region,
-  left: Float32Array,
-  right: Float32Array | null,
+/** Reads the copy that lies so many octaves down through its four nearest frames. */
+function readCopy(
+  out: Float32Array,
+  copies: readonly Float32Array[],
+  octaves: number,
+  at: Float64Array,
   from: number,
   to: number,
-  speedFrom: number,
-  speedTo: number,
-  moves: Float32Array | null,
-  factors: Float32Array | null,
-  feedback: number,
 ): void {
-  const place = state.places[i];
-  const way = state.ways[i];
-  const looped = state.looped[i];
-  const last = state.last[i];
-  const lastButOne = state.lastButOne[i];
-  chooseCopies(sound.left, Math.max(speedFrom, speedTo));
-  renderSide(state, i, sound.frames, region, left, from, to, speedFrom, speedTo, moves, factors, feedback);
-  if (right === null || sound.right === null) return;
-  state.places[i] = place;
-  state.ways[i] = way;
-  state.looped[i] = looped;
-  state.last[i] = last;
-  state.lastButOne[i] = lastButOne;
-  chooseCopies(sound.right, Math.max(speedFrom, speedTo));
-  renderSide(state, i, sound.frames, region, right, from, to, speedFrom, speedTo, moves, factors, feedback);
+  const copy = copies[octaves];
+  const scale = 1 / (1 << octaves);
+  for (let n = from; n < to; n++) {
+    const place = at[n] * scale + SOUND_PAD;
+    const k = Math.floor(place);
+    if (k < 1 || k + 2 >= copy.length) {
+      out[n] = 0;
+      continue;
+    }
+    const u = place - k;
+    const a = copy[k - 1];
+    const b = copy[k];
+    const c = copy[k + 1];
+    const d = copy[k + 2];
+    out[n] = b + 0.5 * u * (c - a + u * (2 * a - 5 * b + 4 * c - d + u * (3 * (b - c) + d - a)));
+  }
 }
 
-function renderSide(
+function readAt(out: Float32Array, copies: readonly Float32Array[], at: Float64Array, from: number, to: number): void {
+  readCopy(out, copies, octave, at, from, to);
+  const share = coarseShare[0];
+  if (share === 0) return;
+  readCopy(coarse, copies, octave + 1, at, from, to);
+  for (let n = from; n < to; n++) out[n] += share * (coarse[n] - out[n]);
+}
+
+function readSide(out: Float32Array, copies: readonly Float32Array[], seam: boolean, from: number, to: number): void {
+  readAt(out, copies, places, from, to);
+  if (seam) {
+    readAt(otherSide, copies, partners, from, to);
+    for (let n = from; n < to; n++) out[n] += shares[n] * (otherSide[n] - out[n]);
+  }
+  for (let n = from; n < to; n++) out[n] *= edges[n];
+}
+
+/** Finds what the sound at a place is blended with. Answers whether a seam lies near. */
+function findPartner(n: number, region: Region, looped: boolean, reverse: boolean): boolean {
+  const { loop, loopStart, loopEnd, fade } = region;
+  const toEnd = loopEnd - places[n];
+  const fromStart = places[n] - loopStart;
+  const nearEnd = toEnd >= 0 && toEnd < fade;
+  const nearStart = fromStart >= 0 && fromStart < fade;
+  const turns = loop === OSC_LOOP_IDS.pingpong;
+  // The loop's first entry is not blended: nothing has come round yet.
+  const back = reverse && !turns;
+  if (nearEnd && (!back || (looped && !nearStart))) {
+    // A turn blends with the sound mirrored beyond it, half and half at the turn itself.
+    partners[n] = turns ? loopEnd + toEnd : loopStart - toEnd;
+    shares[n] = 0.5 * (1 - toEnd / fade);
+    return true;
+  }
+  if (nearStart && (back || looped)) {
+    partners[n] = turns ? loopStart - fromStart : loopEnd + fromStart;
+    shares[n] = 0.5 * (1 - fromStart / fade);
+    return true;
+  }
+  return false;
+}
+
+/** Goes on by some frames, the speed reaching its goal after `ahead`. Answers whether a seam lies near. */
+function walk(
   state: SamplerState,
   i: number,
   frames: number,
   region: Region,
-  out: Float32Array,
   from: number,
   to: number,
-  speedFrom: number,
-  speedTo: number,
+  ahead: number,
   moves: Float32Array | null,
   factors: Float32Array | null,
-  feedback: number,
-): void {
-  const { loop, loopStart, loopEnd, lo, hi } = region;
+): boolean {
+  const { loop, loopStart, loopEnd, lo, hi, fade } = region;
   const length = loopEnd - loopStart;
-  const slope = (speedTo - speedFrom) / (to - from);
-  const back = feedback * FRAMES_PER_RADIAN;
+  const slope = (run[RUN.speedTo] - run[RUN.speed]) / ahead;
   const reverse = state.ways[i] < 0;
   const cut = loop === OSC_LOOP_IDS.off && (reverse ? lo > 0 : hi < frames);
+  const moved = run[RUN.feedback] * FRAMES_PER_RADIAN * (state.last[i] + state.lastButOne[i]);
   let place = state.places[i];
   let way = state.ways[i];
   let looped = state.looped[i] === 1;
-  let last = state.last[i];
-  let lastButOne = state.lastButOne[i];
-  let speed = speedFrom;
+  let speed = run[RUN.speed];
+  let seam = false;
   for (let n = from; n < to; n++) {
+    shares[n] = 0;
+    edges[n] = 1;
+    partners[n] = NOWHERE;
     if (way === 0) {
-      out[n] = 0;
+      places[n] = NOWHERE;
       continue;
     }
-    let read = place;
-    if (back !== 0) read += back * (last + lastButOne);
-    if (moves !== null) read += moves[n] * FRAMES_PER_RADIAN;
-    let value = blended(read, region, looped, reverse);
-    if (cut) value *= Math.min(1, (reverse ? place - lo : hi - place) / EDGE);
-    out[n] = value;
-    lastButOne = last;
-    last = value;
+    places[n] = place + moved + (moves === null ? 0 : moves[n] * FRAMES_PER_RADIAN);
+    if (loop !== OSC_LOOP_IDS.off && fade > 0 && findPartner(n, region, looped, reverse)) seam = true;
+    if (cut) edges[n] = Math.min(1, (reverse ? place - lo : hi - place) / EDGE);
     place += way * (factors === null ? speed : speed * factors[n]);
     speed += slope;
     if (loop === OSC_LOOP_IDS.off) {
@@ -198,9 +187,34 @@ function renderSide(
       looped = true;
     }
   }
+  run[RUN.speed] = speed;
   state.places[i] = place;
   state.ways[i] = way;
   state.looped[i] = looped ? 1 : 0;
-  state.last[i] = last;
-  state.lastButOne[i] = lastButOne;
+  return seam;
+}
+
+/** `right` is null for a mono sound. */
+export function renderSample(
+  state: SamplerState,
+  i: number,
+  sound: Sound,
+  region: Region,
+  left: Float32Array,
+  right: Float32Array | null,
+  from: number,
+  to: number,
+  moves: Float32Array | null,
+  factors: Float32Array | null,
+): void {
+  chooseCopies(sound.left.length);
+  // With Feedback every frame moves the place of the next one.
+  const most = run[RUN.feedback] > 0 ? 1 : to - from;
+  for (let n = from; n < to; n += most) {
+    const seam = walk(state, i, sound.frames, region, n, n + most, to - n, moves, factors);
+    readSide(left, sound.left, seam, n, n + most);
+    if (right !== null && sound.right !== null) readSide(right, sound.right, seam, n, n + most);
+    state.lastButOne[i] = state.last[i];
+    state.last[i] = left[n + most - 1];
+  }
 }

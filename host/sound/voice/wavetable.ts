@@ -4,9 +4,11 @@
  */
 import { TAU } from '../maths';
 import { cubic, type Wavetable } from '../samples';
-import { otherWave } from './buffers';
-import { type CyclicState, paceOfFeedback, reachOfFeedback } from './cyclic';
+import { otherWave, RUN, run } from './buffers';
+import { BACK, bendCycle, bent, type CyclicState, PACE, TOP_SPEED, TURNING } from './cyclic';
 import { TABLE, TOP } from './tables';
+
+const HALF = TABLE / 2;
 
 function copyAt(table: Wavetable, speed: number): number {
   const fit = TOP / Math.max(speed, 1e-9);
@@ -24,7 +26,7 @@ function readCycle(data: Float32Array, start: number, scale: number, phase: numb
   return cubic(data[p], data[p + 1], data[p + 2], data[p + 3], at - k);
 }
 
-/** Renders from the phase on without keeping it, at one fixed scan. */
+/** Reads the table at all phases, at the scan that `run` holds at `scan`. */
 function renderScan(
   table: Wavetable,
   out: Float32Array,
@@ -37,7 +39,7 @@ function renderScan(
   const data = table.copies[copy];
   const points = table.points[copy];
   const scale = points / TABLE;
-  const place = Math.min(1, Math.max(0, scan)) * (table.cycles - 1);
+  const place = Math.min(1, Math.max(0, run[scan])) * (table.cycles - 1);
   const cycle = Math.min(table.cycles - 1, Math.floor(place));
   const share = place - cycle;
   const one = cycle * (points + 3);
@@ -56,47 +58,42 @@ export function renderWavetable(
   out: Float32Array,
   from: number,
   to: number,
-  speedFrom: number,
-  speedTo: number,
-  scanFrom: number,
-  scanTo: number,
   moves: Float32Array | null,
   factors: Float32Array | null,
-  feedback: number,
-  bend: number,
 ): void {
-  const top = Math.max(speedFrom, speedTo);
-  if (top > TOP) {
+  if (Math.max(run[RUN.speed], run[RUN.speedTo]) > TOP) {
     out.fill(0, from, to);
     return;
   }
-  const middle = Math.max(0.5 - 0.48 * bend, Math.min(0.5, 4 * top));
-  let most = 0.5 / middle;
-  if (factors !== null) for (let n = from; n < to; n++) most = Math.max(most, Math.abs(factors[n]));
-  const copy = copyAt(table, top * most * (1 + 2 * feedback));
+  bendCycle(from, to, moves, factors);
+  const turning = bent[TURNING];
+  const quickPace = HALF / turning;
+  const calmPace = HALF / (TABLE - turning);
+  const bends = turning < HALF;
+  const copy = copyAt(table, bent[TOP_SPEED] * quickPace);
   const before = state.copies[i] < 0 ? copy : state.copies[i];
   state.copies[i] = copy;
-  const slope = ((speedTo - speedFrom) * TABLE) / (to - from);
+  const slope = ((run[RUN.speedTo] - run[RUN.speed]) * TABLE) / (to - from);
   let phase = state.phases[i];
-  let speed = speedFrom * TABLE;
+  let speed = run[RUN.speed] * TABLE;
   let last = state.last[i];
   let fedBack = state.fedBack[i];
-  const back = (reachOfFeedback(feedback) * TABLE) / TAU;
-  const pace = paceOfFeedback(feedback, top);
+  const back = bent[BACK];
+  const pace = bent[PACE];
   const data = table.copies[copy];
   const points = table.points[copy];
-  const cycle = Math.floor(Math.min(1, Math.max(0, scanTo)) * (table.cycles - 1) + 0.5) * (points + 3);
+  const scale = points / TABLE;
+  const scan = Math.min(1, Math.max(0, run[RUN.scanTo]));
+  const cycle = Math.floor(scan * (table.cycles - 1) + 0.5) * (points + 3);
   for (let n = from; n < to; n++) {
     let q = phase;
     if (moves !== null) q += (moves[n] * TABLE) / TAU;
     if (back !== 0) q += back * fedBack;
     q -= TABLE * Math.floor(q / TABLE);
-    if (bend > 0) {
-      q = q < middle * TABLE ? (q * 0.5) / middle : TABLE - ((TABLE - q) * 0.5) / (1 - middle);
-    }
+    if (bends) q = q < turning ? q * quickPace : TABLE - (TABLE - q) * calmPace;
     phasesRead[n] = q >= TABLE ? 0 : q;
     if (back !== 0) {
-      const value = readCycle(data, cycle, points / TABLE, phasesRead[n]);
+      const value = readCycle(data, cycle, scale, phasesRead[n]);
       fedBack += pace * (0.5 * (value + last) - fedBack);
       last = value;
     }
@@ -108,9 +105,9 @@ export function renderWavetable(
   state.last[i] = last;
   state.fedBack[i] = fedBack;
 
-  renderScan(table, out, phasesRead, from, to, copy, scanTo);
-  if (scanFrom === scanTo && before === copy) return;
-  renderScan(table, otherWave, phasesRead, from, to, before, scanFrom);
+  renderScan(table, out, phasesRead, from, to, copy, RUN.scanTo);
+  if (run[RUN.scan] === run[RUN.scanTo] && before === copy) return;
+  renderScan(table, otherWave, phasesRead, from, to, before, RUN.scan);
   const share = 1 / (to - from);
   for (let n = from, old = 1; n < to; n++) {
     old -= share;
