@@ -24,6 +24,12 @@ const asWords = new Int32Array(asNumber.buffer);
 asNumber[0] = 1;
 const HIGH = asWords[1] === 0 ? 0 : 1;
 
+/**
+ * A number that crosses a call may be boxed, and leaves garbage behind. What runs all the time therefore uses the forms
+ * that end in `At`: they work in place on one number of an array.
+ */
+const cell = new Float64Array(1);
+
 /** Sine and cosine on -pi/4..pi/4. */
 function sineNear(r: number): number {
   const s = r * r;
@@ -48,13 +54,19 @@ function cosineNear(r: number): number {
   );
 }
 
-export function sin(x: number): number {
+export function sinAt(io: Float64Array, at: number): void {
+  const x = io[at];
   const n = Math.floor(x * TWO_OVER_PI + 0.5);
   const r = x - n * HALF_PI_HIGH - n * HALF_PI_LOW;
   const quarter = n - 4 * Math.floor(n * 0.25);
-  if (quarter === 0) return sineNear(r);
-  if (quarter === 1) return cosineNear(r);
-  return quarter === 2 ? -sineNear(r) : -cosineNear(r);
+  const near = quarter === 0 || quarter === 2 ? sineNear(r) : cosineNear(r);
+  io[at] = quarter < 2 ? near : -near;
+}
+
+export function sin(x: number): number {
+  cell[0] = x;
+  sinAt(cell, 0);
+  return cell[0];
 }
 
 export function cos(x: number): number {
@@ -66,11 +78,20 @@ export function cos(x: number): number {
   return quarter === 2 ? -cosineNear(r) : sineNear(r);
 }
 
-export function tan(x: number): number {
+export function tanAt(io: Float64Array, at: number): void {
+  const x = io[at];
   const n = Math.floor(x * TWO_OVER_PI + 0.5);
   const r = x - n * HALF_PI_HIGH - n * HALF_PI_LOW;
   const odd = n - 2 * Math.floor(n * 0.5);
-  return odd === 0 ? sineNear(r) / cosineNear(r) : -cosineNear(r) / sineNear(r);
+  const sine = sineNear(r);
+  const cosine = cosineNear(r);
+  io[at] = odd === 0 ? sine / cosine : -cosine / sine;
+}
+
+export function tan(x: number): number {
+  cell[0] = x;
+  tanAt(cell, 0);
+  return cell[0];
 }
 
 /** 2^x for x near 0: only to build the table below. */
@@ -85,14 +106,19 @@ const PARTS = 1024;
 const partPowers = Float64Array.from({ length: PARTS }, (_, k) => exp2Near(k / PARTS));
 const PART_LN2 = Math.LN2 / PARTS;
 
-/** Small enough for every caller to take it in: pitches and filters ask for it all the time. */
-export function exp2(x: number): number {
-  const held = Math.min(1024, Math.max(LOWEST_POWER, x));
+export function exp2At(io: Float64Array, at: number): void {
+  const held = Math.min(1024, Math.max(LOWEST_POWER, io[at]));
   const n = Math.floor(held);
   const parts = (held - n) * PARTS;
   const k = parts | 0;
   const r = (parts - k) * PART_LN2;
-  return powersOfTwo[n - LOWEST_POWER] * partPowers[k] * (1 + r * (1 + r * (0.5 + r * (1 / 6))));
+  io[at] = powersOfTwo[n - LOWEST_POWER] * partPowers[k] * (1 + r * (1 + r * (0.5 + r * (1 / 6))));
+}
+
+export function exp2(x: number): number {
+  cell[0] = x;
+  exp2At(cell, 0);
+  return cell[0];
 }
 
 /** Minus infinity at 0, no number below. */

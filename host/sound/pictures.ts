@@ -388,7 +388,8 @@ export function adsrShape(
   let place = 0;
   const walk = (seconds: number) => {
     for (let n = 1; n <= STAGE_POINTS; n++) {
-      pairs.push(place + (seconds * scale * n) / STAGE_POINTS, envelope.advance(STAGE_FRAMES / STAGE_POINTS));
+      envelope.advance(STAGE_FRAMES / STAGE_POINTS);
+      pairs.push(place + (seconds * scale * n) / STAGE_POINTS, envelope.level);
     }
     place += seconds * scale;
   };

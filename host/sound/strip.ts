@@ -3,7 +3,7 @@
  * Every track has one, and so do the notes of a step that asks for a strip of its own.
  */
 import { Compressor } from './effects/compressor';
-import { PadFx } from './effects/pad_fx';
+import { type Clock, PadFx } from './effects/pad_fx';
 import { EFFECT, SLOT } from './slots';
 import { BLOCK } from './voice/buffers';
 
@@ -116,7 +116,7 @@ export class Strip {
   render(
     values: Float64Array,
     key: Strip | null,
-    tempo: number,
+    clock: Clock,
     from: number,
     to: number,
     dry: Bus,
@@ -125,7 +125,7 @@ export class Strip {
   ): void {
     const { padFx, left, right } = this;
     if (this.hasMiddle) this.takeMiddle(from, to);
-    this.tunePadFx(values, tempo);
+    this.tunePadFx(values, clock);
     padFx.render(left, right, from, to);
     this.compress(values, key, from, to);
 
@@ -176,27 +176,15 @@ export class Strip {
     this.delay = goalDelay;
   }
 
-  private tunePadFx(values: Float64Array, tempo: number): void {
+  private tunePadFx(values: Float64Array, clock: Clock): void {
     const { padFx } = this;
-    const at = SLOT.effect2;
-    padFx.setType(values[at + EFFECT.Type]);
-    padFx.set(
-      values[at + EFFECT.Mix],
-      values[at + EFFECT.Tone],
-      values[at + EFFECT.Param1],
-      values[at + EFFECT.Param2],
-      values[at + EFFECT.Param3],
-      values[at + EFFECT.Param4],
-      values[at + EFFECT.Param5],
-      values[SLOT.effect2ReverbType],
-      values[SLOT.effect2Sync],
-      tempo,
-    );
+    padFx.setType(values[SLOT.effect2 + EFFECT.Type]);
+    padFx.set(values, SLOT.effect2, values[SLOT.effect2ReverbType], values[SLOT.effect2Sync] >= 0.5, clock);
   }
 
   /** Frames in which nothing sounds: what swings by itself swings on. */
-  rest(values: Float64Array, tempo: number, frames: number): void {
-    this.tunePadFx(values, tempo);
+  rest(values: Float64Array, clock: Clock, frames: number): void {
+    this.tunePadFx(values, clock);
     this.padFx.skip(frames);
   }
 

@@ -172,10 +172,6 @@ export class Track {
     return true;
   }
 
-  private get tempo(): number {
-    return this.pulse.beatsPerFrame * this.stage.rate * 60;
-  }
-
   get fadeFrames(): number {
     return Math.floor(FADE_SECONDS * this.stage.rate);
   }
@@ -194,7 +190,7 @@ export class Track {
     if (this.idle) {
       this.moment(frame, beat, to);
       this.control(to - this.done);
-      this.strip.rest(this.values, this.tempo, to - this.done);
+      this.strip.rest(this.values, this.pulse, to - this.done);
       this.done = to;
     } else {
       for (let k = 0; k < voices.length; k++) if (voices[k].ending) voices[k].letGo();
@@ -242,15 +238,14 @@ export class Track {
       else voices[kept++] = voice;
     }
     while (voices.length > kept) voices.pop();
-    const { tempo } = this;
     const key = this.key === null ? null : this.key.strip;
-    strip.render(this.values, key, tempo, from, to, outlets.dry, outlets.reverb, outlets.delay);
+    strip.render(this.values, key, pulse, from, to, outlets.dry, outlets.reverb, outlets.delay);
     for (let k = 0; k < stepStrips.length; k++) {
       const own = stepStrips[k];
       if (own.sound === null) continue;
       own.control(this.values, pulse, frames);
       const ownKey = own.sound.key === null ? null : own.sound.key.strip;
-      own.strip.render(own.values, ownKey, tempo, from, to, outlets.dry, outlets.reverb, outlets.delay);
+      own.strip.render(own.values, ownKey, pulse, from, to, outlets.dry, outlets.reverb, outlets.delay);
       strip.join(own.strip, from, to);
     }
   }

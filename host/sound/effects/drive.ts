@@ -4,8 +4,7 @@
  * from folding back as whistles. The mean of three frames is also deaf at a third of the rate, so what the curve leaves
  * straight gets the treble back that the averaging took.
  */
-import { SectionChain, warped } from '../filters/section';
-import { shapeBell } from '../filters/state_variable';
+import { aim, form, G, LIFT, Q, SectionChain, shapeBell } from '../filters/section';
 import { dbToGain, exp2, log2 } from '../maths';
 import { type Effect, KNOB, onePole, settled } from './effect';
 
@@ -117,7 +116,11 @@ export class Drive implements Effect {
     goal[AIR] = 1 / (3 * squeeze * squeeze);
     const voicing = full ? 18 * knobs[KNOB.p3] - 9 : 0;
     if (voicing !== 0 || this.voiced) {
-      shapeBell(this.voicing.goal, 0, warped(700, rate), 0.7, voicing);
+      form[G] = 700;
+      aim(rate);
+      form[Q] = 0.7;
+      form[LIFT] = voicing;
+      shapeBell(this.voicing.goal, 0);
       this.voicing.retuned();
       this.voiced = true;
     }

@@ -1,5 +1,5 @@
 /** The dynamic equaliser: a band is cut or lifted only while it is loud. */
-import { SectionChain, shapeSection, warped } from '../filters/section';
+import { aim, form, G, Q, SectionChain, shapeSection } from '../filters/section';
 import { Compressor } from './compressor';
 import { type Effect, STRETCH } from './effect';
 import { FX, type KitFxKey, twinOf } from './kit_fx';
@@ -32,8 +32,10 @@ export class DynamicEq implements Effect {
     const [attack, release] = this.times;
     for (let n = 0; n < BANDS.length; n++) {
       const [freq, q, threshold, range, mode] = this.keys[n];
-      const damping = 1 / Math.max(0.1, fx[q]);
-      shapeSection(this.filters[n].goal, 0, warped(fx[freq], this.rate), damping, 0, damping, 0);
+      form[G] = fx[freq];
+      aim(this.rate);
+      form[Q] = Math.max(0.1, fx[q]);
+      shapeSection(this.filters[n].goal, 0, 0, 1, 0);
       this.filters[n].retuned();
       this.compressors[n].set(fx[threshold], RATIO, KNEE, fx[attack], fx[release], 1, 0.5);
       this.compressors[n].setRange(fx[range], fx[mode] >= 0.5);

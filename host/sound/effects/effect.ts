@@ -7,7 +7,7 @@ import { exp } from '../maths';
 /** The longest stretch that is rendered in one go. */
 export const STRETCH = 64;
 
-/** Where an effect's knobs lie in the array it is tuned from. */
+/** Where an effect's knobs lie in the array it is tuned from: as they do among a voice's values. */
 export const KNOB = { tone: 0, p1: 1, p2: 2, p3: 3, p4: 4, p5: 5 } as const;
 export const KNOB_COUNT = 6;
 

@@ -56,12 +56,12 @@ test.each(PAD_EFFECT_TYPES)('%s on a track stays in bounds and falls silent with
     // Slow rates are cheap: there every knob is tried and the tail waited for.
     const slow = rate === 8000;
     for (const knobs of slow ? settings : settings.slice(-2)) {
-      const [tone, p1, p2, p3, p4, p5] = knobs;
+      const [, , p2, p3] = knobs;
       for (const hz of [0, 440]) {
         const fx = new PadFx(rate);
         fx.setType(EFFECT_TYPE_IDS[name]);
         const { highest, last } = ordeal(rate, hz, 0.1, slow ? 4 : 0.3, (left, right) => {
-          fx.set(1, tone, p1, p2, p3, p4, p5, REVERB_TYPE_IDS.hall, 0, 120);
+          fx.set(Float64Array.of(0, 1, ...knobs), 0, REVERB_TYPE_IDS.hall, false, { beatsPerFrame: 2 / rate });
           fx.render(left, right, 0, 64);
         });
         const setting = `${rate} Hz, ${hz || 'noise'}, ${knobs}`;
@@ -81,7 +81,7 @@ test.each(['overdrive', 'distortion', 'saturation'] as const)('%s without drive 
     shaper.setType(EFFECT_TYPE_IDS[name]);
     const io = Float32Array.from({ length: 9600 }, (_, i) => 0.2 * Math.sin((2 * Math.PI * hz * i) / 48000));
     for (let at = 0; at < io.length; at += 64) {
-      shaper.set(1, 1, 0, 0.5, 0.5, 0.5, 0.5);
+      shaper.set(Float64Array.of(0, 1, 1, 0, 0.5, 0.5, 0.5, 0.5), 0);
       shaper.render(io, null, at, at + 64);
     }
     const power = io.subarray(4800).reduce((sum, x) => sum + x * x, 0) / 4800;
@@ -98,7 +98,7 @@ test('a shaped voice keeps its loudness within reason and carries no offset', ()
         shaper.setType(EFFECT_TYPE_IDS[name]);
         const io = Float32Array.from({ length: 48000 }, (_, i) => 0.5 * Math.sin((2 * Math.PI * 110 * i) / 48000));
         for (let at = 0; at < io.length; at += 64) {
-          shaper.set(1, 0.5, drive, bias, 0.5, 0.5, 0.5);
+          shaper.set(Float64Array.of(0, 1, 0.5, drive, bias, 0.5, 0.5, 0.5), 0);
           shaper.render(io, null, at, at + 64);
         }
         let power = 0;

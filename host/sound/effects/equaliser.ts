@@ -1,6 +1,5 @@
 /** The kit's three bells. A band that neither lifts nor cuts costs nothing. */
-import { SectionChain, warped } from '../filters/section';
-import { shapeBell } from '../filters/state_variable';
+import { aim, form, G, LIFT, Q, SectionChain, shapeBell } from '../filters/section';
 import { FX } from './kit_fx';
 
 const BANDS = [
@@ -20,7 +19,11 @@ export class Equaliser {
       const [freq, q, gain] = BANDS[n];
       const band = this.bands[n];
       if (fx[gain] === 0 && this.sounding[n] === 0) continue;
-      shapeBell(band.goal, 0, warped(fx[freq], this.rate), Math.max(0.1, fx[q]), fx[gain]);
+      form[G] = fx[freq];
+      aim(this.rate);
+      form[Q] = Math.max(0.1, fx[q]);
+      form[LIFT] = fx[gain];
+      shapeBell(band.goal, 0);
       band.retuned();
       // A band that has come back to 0 dB plays on for one block, to glide there.
       this.sounding[n] = fx[gain] === 0 ? 2 : 1;

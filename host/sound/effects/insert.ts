@@ -1,6 +1,7 @@
 /** One of a kit's two insert slots: a compressor that another track may key, a multiband, a dynamic EQ or an effect. */
 import { EFFECT_TYPE_IDS, GLOBAL_INSERT_TYPE_IDS as TYPES } from '../../../vocabulary/index';
 import { dbToGain } from '../maths';
+import { EFFECT } from '../slots';
 import { Chorus, Flanger } from './chorus';
 import { Compressor, reduction } from './compressor';
 import { DynamicEq } from './dynamic_eq';
@@ -53,6 +54,9 @@ class KeyedCompressor implements Effect {
 
   skip(): void {}
 }
+
+/** An insert's knobs as slots take them. */
+const knobs = new Float64Array(8);
 
 export class Insert {
   private readonly slot: EffectSlot;
@@ -112,8 +116,9 @@ export class Insert {
       effect.read(fx);
     }
     const swinging = type === TYPES.chorus || type === TYPES.flanger || type === TYPES.phaser;
-    const [tone, p1, p2, p3, p4, p5] = keys;
-    slot.set(swinging ? 0.5 : 1, fx[tone], fx[p1], fx[p2], fx[p3], fx[p4], fx[p5]);
+    knobs[EFFECT.Mix] = swinging ? 0.5 : 1;
+    for (let n = 0; n < keys.length; n++) knobs[EFFECT.Tone + n] = fx[keys[n]];
+    slot.set(knobs, 0);
   }
 
   /** Whether it is a compressor, which alone can be keyed. */

@@ -1,10 +1,9 @@
 /** The multiband compressor: three bands, each pressed down from above and lifted from below, then put back together. */
-import { SECTION, SectionChain, shapeSection, warped } from '../filters/section';
+import { aim, form, G, Q, SECTION, SectionChain, shapeSection } from '../filters/section';
 import { Compressor } from './compressor';
 import { type Effect, STRETCH } from './effect';
 import { FX, type KitFxKey, twinOf } from './kit_fx';
 
-const FLAT = Math.SQRT2;
 const BANDS = [1, 2, 3];
 const KNEE = 6;
 
@@ -13,12 +12,12 @@ const lowRight = new Float32Array(STRETCH);
 const highLeft = new Float32Array(STRETCH);
 const highRight = new Float32Array(STRETCH);
 
-function lowPass(chain: SectionChain, g: number): void {
-  for (let n = 0; n < 2; n++) shapeSection(chain.goal, n * SECTION, g, FLAT, 0, 0, 1);
+function lowPass(chain: SectionChain): void {
+  for (let n = 0; n < 2; n++) shapeSection(chain.goal, n * SECTION, 0, 0, 1);
   chain.retuned();
 }
-function highPass(chain: SectionChain, g: number): void {
-  for (let n = 0; n < 2; n++) shapeSection(chain.goal, n * SECTION, g, FLAT, 1, -FLAT, -1);
+function highPass(chain: SectionChain): void {
+  for (let n = 0; n < 2; n++) shapeSection(chain.goal, n * SECTION, 1, -1, -1);
   chain.retuned();
 }
 
@@ -51,13 +50,16 @@ export class Multiband implements Effect {
     const [xlo, xhi, attack, release] = this.keys.common;
     const low = Math.max(20, fx[xlo]);
     const high = Math.max(low * 1.2, fx[xhi]);
-    const g = warped(low, this.rate);
-    const h = warped(high, this.rate);
-    lowPass(this.lows, g);
-    highPass(this.rest, g);
-    lowPass(this.mids, h);
-    highPass(this.highs, h);
-    shapeSection(this.align.goal, 0, h, FLAT, 1, -2 * FLAT, 0);
+    form[Q] = Math.SQRT1_2;
+    form[G] = low;
+    aim(this.rate);
+    lowPass(this.lows);
+    highPass(this.rest);
+    form[G] = high;
+    aim(this.rate);
+    lowPass(this.mids);
+    highPass(this.highs);
+    shapeSection(this.align.goal, 0, 1, -2, 0);
     this.align.retuned();
     for (let n = 0; n < BANDS.length; n++) {
       const [threshold, ratio, up, makeup] = this.keys.bands[n];

@@ -109,6 +109,10 @@ class PadReverb implements Effect {
   }
 }
 
+export interface Clock {
+  readonly beatsPerFrame: number;
+}
+
 export class PadFx {
   private readonly slot: EffectSlot;
   private type: number = EFFECT_TYPE_IDS.none;
@@ -149,29 +153,21 @@ export class PadFx {
     this.slot.setType(type);
   }
 
-  /** Knobs 0..1, once per modulation step; `sync` is a switch, the tempo in beats per minute. */
-  set(
-    mix: number,
-    tone: number,
-    p1: number,
-    p2: number,
-    p3: number,
-    p4: number,
-    p5: number,
-    reverbType: number,
-    sync: number,
-    tempo: number,
-  ): void {
+  /**
+   * Once per modulation step: the knobs that lie among `values` from `at` on, by `EFFECT`. `synced` lets a delay follow the
+   * clock.
+   */
+  set(values: Float64Array, at: number, reverbType: number, synced: boolean, clock: Clock): void {
     const effect = this.slot.playing();
     if (effect instanceof PadDelay) {
-      const beat = sync >= 0.5 ? 60 / tempo : 0;
+      const beat = synced ? 1 / (clock.beatsPerFrame * this.rate) : 0;
       if (beat !== effect.beat) this.slot.retune();
       effect.beat = beat;
     } else if (effect instanceof PadReverb) {
       if (reverbType !== effect.tank) this.slot.retune();
       effect.tank = reverbType;
     }
-    this.slot.set(mix, tone, p1, p2, p3, p4, p5);
+    this.slot.set(values, at);
   }
 
   /** In place. */

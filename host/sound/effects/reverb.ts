@@ -4,7 +4,7 @@
  * then and stands still, and damping acts on what enters.
  */
 import { REVERB_TYPE_IDS } from '../../../vocabulary/index';
-import { SectionChain, shapeSection, warped } from '../filters/section';
+import { aim, form, G, Q, SectionChain, shapeSection } from '../filters/section';
 import { exp2 } from '../maths';
 import { Diffuser } from './diffuser';
 import { onePole, SILENCE, STRETCH, settled } from './effect';
@@ -177,7 +177,10 @@ export class Reverb {
       const drift = 0.0008 * knobs.mod;
       this.tank.tune(scale, knobs.decay, knobs.damp, drift, 0.15 + 0.45 * knobs.diffusion, this.fresh);
     }
-    shapeSection(this.lowCut.goal, 0, warped(knobs.lowCut, rate), 1.4, 1, -1.4, -1);
+    form[G] = knobs.lowCut;
+    aim(rate);
+    form[Q] = 1 / 1.4;
+    shapeSection(this.lowCut.goal, 0, 1, -1, -1);
     this.lowCut.retuned();
     // The longer a tail lasts the more it gathers: half of that is taken back.
     const gathered = this.type === REVERB_TYPE_IDS.reverse ? 0.5 : Math.sqrt(this.tank.gather());

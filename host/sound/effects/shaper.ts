@@ -45,9 +45,9 @@ export class Shaper {
     this.slot.setType(type);
   }
 
-  /** All 0..1, once per modulation step. */
-  set(mix: number, tone: number, p1: number, p2: number, p3: number, p4: number, p5: number): void {
-    if (this.type !== EFFECT_TYPE_IDS.none) this.slot.set(mix, tone, p1, p2, p3, p4, p5);
+  /** Once per modulation step: the knobs that lie among `values` from `at` on, by `EFFECT`. */
+  set(values: Float64Array, at: number): void {
+    if (this.type !== EFFECT_TYPE_IDS.none) this.slot.set(values, at);
   }
 
   /** In place. `right` is null for as long as the voice is mono. */

@@ -3,7 +3,8 @@
  * lets an effect rest that nobody has fed or heard for longer than it can remember.
  */
 import { fadeIn } from '../filters/filter';
-import { type Effect, KNOB, KNOB_COUNT, loudest, SILENCE, STRETCH } from './effect';
+import { EFFECT } from '../slots';
+import { type Effect, KNOB_COUNT, loudest, SILENCE, STRETCH } from './effect';
 
 const FADE_SECONDS = 0.005;
 /** Longer than any effect remembers, in frames. */
@@ -86,25 +87,18 @@ export class EffectSlot {
     this.fade = 0;
   }
 
-  set(mix: number, tone: number, p1: number, p2: number, p3: number, p4: number, p5: number): void {
+  /** Takes over the knobs that lie among `values` from `at` on, by `EFFECT`. */
+  set(values: Float64Array, at: number): void {
     const { knobs } = this;
-    this.goalMix = mix;
-    if (
-      this.tuned &&
-      knobs[KNOB.tone] === tone &&
-      knobs[KNOB.p1] === p1 &&
-      knobs[KNOB.p2] === p2 &&
-      knobs[KNOB.p3] === p3 &&
-      knobs[KNOB.p4] === p4 &&
-      knobs[KNOB.p5] === p5
-    )
-      return;
-    knobs[KNOB.tone] = tone;
-    knobs[KNOB.p1] = p1;
-    knobs[KNOB.p2] = p2;
-    knobs[KNOB.p3] = p3;
-    knobs[KNOB.p4] = p4;
-    knobs[KNOB.p5] = p5;
+    this.goalMix = values[at + EFFECT.Mix];
+    let moved = !this.tuned;
+    for (let n = 0; n < KNOB_COUNT; n++) {
+      const value = values[at + EFFECT.Tone + n];
+      if (knobs[n] === value) continue;
+      knobs[n] = value;
+      moved = true;
+    }
+    if (!moved) return;
     this.tuned = true;
     if (this.effect !== null) this.effect.tune(knobs);
   }

@@ -1,5 +1,5 @@
 /** How wide a kit stands, and from where down it is mono. */
-import { SectionChain, shapeSection, warped } from '../filters/section';
+import { aim, form, G, Q, SectionChain, shapeSection } from '../filters/section';
 import { STRETCH } from './effect';
 
 const sides = new Float32Array(STRETCH);
@@ -16,8 +16,10 @@ export class Stereo {
     this.goal = width;
     if (bassMono > 0) {
       // Cuts the lows from what the sides differ by.
-      const damping = Math.SQRT2;
-      shapeSection(this.lows.goal, 0, warped(Math.max(1, bassMono), this.rate), damping, 1, -damping, -1);
+      form[G] = bassMono;
+      aim(this.rate);
+      form[Q] = Math.SQRT1_2;
+      shapeSection(this.lows.goal, 0, 1, -1, -1);
       this.lows.retuned();
     } else if (this.bass > 0) this.lows.clear();
     this.bass = bassMono;

@@ -4,19 +4,15 @@
  */
 import { exp2, log2 } from '../maths';
 import { type FilterUnit, heldFreq, KNOB } from './filter';
-import { SECTION, SectionChain, shapeSection, warped } from './section';
+import { aim, form, G, Q, SECTION, SectionChain, shapeSection } from './section';
 
 const STAGES = 12;
 
 export class Allpass implements FilterUnit {
   private readonly chain = new SectionChain(STAGES);
   private count = 0;
-  /** Where stages that do not sound yet wait. */
-  private readonly top: number;
 
-  constructor(private readonly rate: number) {
-    this.top = warped(0.45 * rate, rate);
-  }
+  constructor(private readonly rate: number) {}
 
   tune(_mode: number, knobs: Float64Array): void {
     const { goal } = this.chain;
@@ -24,15 +20,17 @@ export class Allpass implements FilterUnit {
     const whole = Math.floor(stages);
     const share = stages - whole;
     const count = share > 0 ? whole + 1 : whole;
-    const freq = heldFreq(knobs[KNOB.freq], this.rate);
-    const damping = 1 / knobs[KNOB.q];
-    const g = warped(freq, this.rate);
-    for (let n = 0; n < whole; n++) shapeSection(goal, n * SECTION, g, damping, 1, -2 * damping, 0);
     const top = 0.45 * this.rate;
+    form[Q] = knobs[KNOB.q];
+    form[G] = knobs[KNOB.freq];
+    aim(this.rate);
+    for (let n = 0; n < whole; n++) shapeSection(goal, n * SECTION, 1, -2, 0);
     for (let n = whole; n < STAGES; n++) {
-      const sliding = n === whole && share > 0;
-      const at = sliding ? warped(freq * exp2((1 - share) * log2(top / freq)), this.rate) : this.top;
-      shapeSection(goal, n * SECTION, at, damping, 1, -2 * damping, 0);
+      // Stages that do not sound yet wait at the top.
+      const freq = heldFreq(knobs[KNOB.freq], this.rate);
+      form[G] = n === whole && share > 0 ? freq * exp2((1 - share) * log2(top / freq)) : top;
+      aim(this.rate);
+      shapeSection(goal, n * SECTION, 1, -2, 0);
     }
     if (this.count > 0 && count > this.count) this.chain.join(this.count);
     this.count = count;

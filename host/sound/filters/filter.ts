@@ -4,12 +4,25 @@
  * filter's Mix lets through is the voice filter's affair.
  */
 
+import { FILTER } from '../slots';
+
 /** The longest stretch that is rendered in one go. */
 export const STRETCH = 64;
 
-/** Where a filter's knobs lie in the array that every unit is tuned from. */
-export const KNOB = { freq: 0, q: 1, gain: 2, drive: 3, comp: 4, fb: 5, damp: 6, disp: 7, fbHp: 8, mix: 9 } as const;
-export const KNOB_COUNT = 10;
+/** Where a filter's knobs lie in the array that every unit is tuned from: as they do among a voice's values. */
+export const KNOB = {
+  mix: FILTER.Mix,
+  freq: FILTER.Freq,
+  q: FILTER.Q,
+  gain: FILTER.Gain,
+  disp: FILTER.Disp,
+  drive: FILTER.Drive,
+  comp: FILTER.Comp,
+  fbHp: FILTER.FbHp,
+  fb: FILTER.Fb,
+  damp: FILTER.Damp,
+} as const;
+export const KNOB_COUNT = 12;
 
 export interface FilterUnit {
   /** `mode` is the wire number of one of the family's modes. The first tuning after a `clear` holds at once. */

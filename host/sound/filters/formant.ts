@@ -3,14 +3,14 @@
  * head smaller or larger.
  */
 import { FORMANT_SHIFT_REF_HZ } from '../../../vocabulary/index';
-import { exp2, log2 } from '../maths';
+import { exp2At, log2 } from '../maths';
 import { type FilterUnit, KNOB, STRETCH } from './filter';
-import { SectionChain, shapeSection, warped } from './section';
+import { aim, form, G, Q, SECTION, SectionChain, shapeSection } from './section';
 
 const BANDS = 3;
 /** log2 of the bands' frequencies, vowel by vowel. */
-const VOWELS = [730, 1090, 2440, 530, 1840, 2480, 270, 2290, 3010, 570, 840, 2410, 300, 870, 2240].map((hz) =>
-  log2(hz),
+const VOWELS = Float64Array.of(730, 1090, 2440, 530, 1840, 2480, 270, 2290, 3010, 570, 840, 2410, 300, 870, 2240).map(
+  log2,
 );
 /** Neighbours have opposite signs: with the same one they would cancel each other in the valley between them. */
 const LEVELS = [1, -0.7, 0.45];
@@ -29,14 +29,19 @@ export class Formant implements FilterUnit {
     const place = Math.min(4, Math.max(0, 2 * (knobs[KNOB.fb] + 1)));
     const vowel = Math.min(3, Math.floor(place));
     const t = place - vowel;
-    const shift = log2(knobs[KNOB.freq] / FORMANT_SHIFT_REF_HZ);
     const sharp = Math.sqrt(knobs[KNOB.q]);
-    const damping = 1 / (8 * sharp);
     const makeup = 2.5 * Math.sqrt(sharp);
+    const shift = knobs[KNOB.freq] / FORMANT_SHIFT_REF_HZ;
+    form[Q] = 8 * sharp;
     for (let n = 0; n < BANDS; n++) {
       const at = vowel * BANDS + n;
-      const g = warped(exp2(VOWELS[at] + t * (VOWELS[at + BANDS] - VOWELS[at]) + shift), this.rate);
-      shapeSection(this.bands[n].goal, 0, g, damping, 0, damping * LEVELS[n] * makeup, 0);
+      const { goal } = this.bands[n];
+      form[G] = VOWELS[at] + t * (VOWELS[at + BANDS] - VOWELS[at]);
+      exp2At(form, G);
+      form[G] *= shift;
+      aim(this.rate);
+      shapeSection(goal, 0, 0, 1, 0);
+      for (let k = 3; k < SECTION; k++) goal[k] *= LEVELS[n] * makeup;
       this.bands[n].retuned();
     }
   }

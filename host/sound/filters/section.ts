@@ -3,37 +3,60 @@
  * delay. Its state turns and shrinks but can never grow, whatever its coefficients are and however they glide, so it may
  * be swept by audio at any resonance. What is heard is any mixture of its input, its band and its low output.
  */
-import { tan } from '../maths';
-import { FAINT, heldFreq, settled } from './filter';
+import { exp2At, tanAt } from '../maths';
+import { FAINT, settled } from './filter';
+
+/** A bell's dB in octaves of gain, half of them: its width takes the other half. */
+const DB_TO_HALF_LOG2 = 0.08304820237218406;
 
 /** Numbers that make up one section, and numbers it remembers per side. */
 export const SECTION = 6;
 export const MEMORY = 2;
 
-/** tan(pi f / rate), the frequency as the sections take it. */
-export function warped(freq: number, rate: number): number {
-  return tan((Math.PI * heldFreq(freq, rate)) / rate);
+/** What the next section is shaped from: its frequency, warped by `aim`, its Q, and the dB by which a bell lifts. */
+export const form = new Float64Array(3);
+export const G = 0;
+export const Q = 1;
+export const LIFT = 2;
+
+/** Turns Hz in `form` into tan(pi f / rate), the frequency as sections take it. */
+export function aim(rate: number): void {
+  form[G] = (Math.PI * Math.min(0.45 * rate, Math.max(1, form[G]))) / rate;
+  tanAt(form, G);
 }
 
-/** `input`, `band` and `low` say how much of each is heard; `damping` is 1 / Q. */
-export function shapeSection(
-  section: Float64Array,
-  at: number,
-  g: number,
-  damping: number,
-  input: number,
-  band: number,
-  low: number,
-): void {
+/** `input` and `low` say how much of each is heard, `band` how much of the band, by which it peaks at 1. */
+export function shapeSection(section: Float64Array, at: number, input: number, band: number, low: number): void {
+  const g = form[G];
+  const damping = 1 / form[Q];
   const a1 = 1 / (1 + g * (g + damping));
   const a2 = g * a1;
   const a3 = g * a2;
+  const heard = band * damping;
   section[at] = 2 * a1 - 1;
   section[at + 1] = 2 * a2;
   section[at + 2] = 2 * a3;
-  section[at + 3] = input + band * a2 + low * a3;
-  section[at + 4] = band * a1 + low * a2;
-  section[at + 5] = low - band * a2 - low * a3;
+  section[at + 3] = input + heard * a2 + low * a3;
+  section[at + 4] = heard * a1 + low * a2;
+  section[at + 5] = low - heard * a2 - low * a3;
+}
+
+/** A bell, its width the same for lift and cut. */
+export function shapeBell(section: Float64Array, at: number): void {
+  const g = form[G];
+  form[LIFT] *= DB_TO_HALF_LOG2;
+  exp2At(form, LIFT);
+  const a = form[LIFT];
+  const damping = 1 / (form[Q] * a);
+  const a1 = 1 / (1 + g * (g + damping));
+  const a2 = g * a1;
+  const heard = damping * (a * a - 1);
+  section[at] = 2 * a1 - 1;
+  section[at + 1] = 2 * a2;
+  section[at + 2] = 2 * g * a2;
+  section[at + 3] = 1 + heard * a2;
+  section[at + 4] = heard * a1;
+  section[at + 5] = -heard * a2;
 }
 
 /** Renders one section in place with standing coefficients. */

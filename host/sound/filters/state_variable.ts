@@ -1,19 +1,11 @@
 /** The plain filters: low-pass, high-pass, band-pass, notch and bell with 12 dB, low- and high-pass also with 24 dB. */
 import { FILTER_TYPE_IDS } from '../../../vocabulary/index';
-import { dbToGain } from '../maths';
 import { type FilterUnit, KNOB } from './filter';
-import { SECTION, SectionChain, shapeSection, warped } from './section';
+import { aim, form, G, LIFT, Q, SECTION, SectionChain, shapeBell, shapeSection } from './section';
 
 /** Together these two make a 24 dB filter that is flat where a single one with the same Q is. */
 const STEEP_FIRST = 0.54;
 const STEEP_SECOND = 1.85;
-
-/** A bell of `gain` dB at `freq`, its width the same for lift and cut. */
-export function shapeBell(section: Float64Array, at: number, g: number, q: number, gain: number): void {
-  const a = dbToGain(gain / 2);
-  const damping = 1 / (q * a);
-  shapeSection(section, at, g, damping, 1, damping * (a * a - 1), 0);
-}
 
 export class StateVariable implements FilterUnit {
   private readonly chain = new SectionChain(2);
@@ -23,37 +15,43 @@ export class StateVariable implements FilterUnit {
 
   tune(mode: number, knobs: Float64Array): void {
     const { goal } = this.chain;
-    const g = warped(knobs[KNOB.freq], this.rate);
-    const q = knobs[KNOB.q];
-    const damping = 1 / q;
+    form[G] = knobs[KNOB.freq];
+    aim(this.rate);
+    form[Q] = knobs[KNOB.q];
     this.sections = 1;
     switch (mode) {
       case FILTER_TYPE_IDS.highpass:
-        shapeSection(goal, 0, g, damping, 1, -damping, -1);
+        shapeSection(goal, 0, 1, -1, -1);
         break;
       case FILTER_TYPE_IDS.bandpass:
-        shapeSection(goal, 0, g, damping, 0, damping, 0);
+        shapeSection(goal, 0, 0, 1, 0);
         break;
       case FILTER_TYPE_IDS.notch:
-        shapeSection(goal, 0, g, damping, 1, -damping, 0);
+        shapeSection(goal, 0, 1, -1, 0);
         break;
       case FILTER_TYPE_IDS.peaking:
-        shapeBell(goal, 0, g, q, knobs[KNOB.gain]);
+        form[LIFT] = knobs[KNOB.gain];
+        shapeBell(goal, 0);
         break;
       case FILTER_TYPE_IDS.lowpass24:
-        this.sections = 2;
-        shapeSection(goal, 0, g, 1 / STEEP_FIRST, 0, 0, 1);
-        shapeSection(goal, SECTION, g, damping / STEEP_SECOND, 0, 0, 1);
+        this.steep(0, 0, 1);
         break;
       case FILTER_TYPE_IDS.highpass24:
-        this.sections = 2;
-        shapeSection(goal, 0, g, 1 / STEEP_FIRST, 1, -1 / STEEP_FIRST, -1);
-        shapeSection(goal, SECTION, g, damping / STEEP_SECOND, 1, -damping / STEEP_SECOND, -1);
+        this.steep(1, -1, -1);
         break;
       default:
-        shapeSection(goal, 0, g, damping, 0, 0, 1);
+        shapeSection(goal, 0, 0, 0, 1);
     }
     this.chain.retuned();
+  }
+
+  private steep(input: number, band: number, low: number): void {
+    const { goal } = this.chain;
+    this.sections = 2;
+    form[Q] *= STEEP_SECOND;
+    shapeSection(goal, SECTION, input, band, low);
+    form[Q] = STEEP_FIRST;
+    shapeSection(goal, 0, input, band, low);
   }
 
   render(left: Float32Array, right: Float32Array | null, from: number, to: number): void {

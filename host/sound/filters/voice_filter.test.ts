@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { FILTER_TYPE_IDS, FILTER_TYPE_VALUES } from '../../../vocabulary/index';
 import { Random } from '../maths';
+import { KNOB, KNOB_COUNT } from './filter';
 import { VoiceFilter } from './voice_filter';
 
 const KNOBS = {
@@ -26,8 +27,11 @@ const settings: Knobs[] = [
   { ...ends(2), freq: 20 },
 ];
 
-const turn = (filter: VoiceFilter, k: Knobs) =>
-  filter.set(k.freq, k.q, k.gain, k.drive, k.comp, k.fb, k.damp, k.disp, k.fbHp, k.mix);
+function turn(filter: VoiceFilter, knobs: Knobs): void {
+  const values = new Float64Array(KNOB_COUNT);
+  for (const name of names) values[KNOB[name]] = knobs[name];
+  filter.set(values);
+}
 
 function loudest(block: Float32Array, from: number, to: number): number {
   let peak = 0;

@@ -124,45 +124,17 @@ export class VoiceFilter {
     this.fade = 0;
   }
 
-  /** Once per modulation step. The frames rendered next glide to these values. */
-  set(
-    freq: number,
-    q: number,
-    gain: number,
-    drive: number,
-    comp: number,
-    fb: number,
-    damp: number,
-    disp: number,
-    fbHp: number,
-    mix: number,
-  ): void {
+  /** Once per modulation step, knobs by `KNOB`. The frames rendered next glide to these values. */
+  set(wanted: Float64Array): void {
     const { knobs } = this;
-    const heldFreq = Math.max(20, freq);
-    const heldQ = Math.max(0.1, q);
-    knobs[KNOB.mix] = mix;
-    if (
-      this.tuned &&
-      knobs[KNOB.freq] === heldFreq &&
-      knobs[KNOB.q] === heldQ &&
-      knobs[KNOB.gain] === gain &&
-      knobs[KNOB.drive] === drive &&
-      knobs[KNOB.comp] === comp &&
-      knobs[KNOB.fb] === fb &&
-      knobs[KNOB.damp] === damp &&
-      knobs[KNOB.disp] === disp &&
-      knobs[KNOB.fbHp] === fbHp
-    )
-      return;
-    knobs[KNOB.freq] = heldFreq;
-    knobs[KNOB.q] = heldQ;
-    knobs[KNOB.gain] = gain;
-    knobs[KNOB.drive] = drive;
-    knobs[KNOB.comp] = comp;
-    knobs[KNOB.fb] = fb;
-    knobs[KNOB.damp] = damp;
-    knobs[KNOB.disp] = disp;
-    knobs[KNOB.fbHp] = fbHp;
+    knobs[KNOB.mix] = wanted[KNOB.mix];
+    let moved = !this.tuned;
+    for (let n = KNOB.freq; n < KNOB_COUNT; n++) {
+      if (knobs[n] === wanted[n]) continue;
+      knobs[n] = wanted[n];
+      moved = true;
+    }
+    if (!moved) return;
     this.tuned = true;
     if (this.unit !== null) this.unit.tune(this.mode, knobs);
   }

@@ -2,14 +2,16 @@
  * The envelope that shapes every voice, and every ADSR modulator: attack, hold, decay, sustain, release. A stage reaches
  * its goal exactly at its time; what a knob changes meanwhile alters its pace, never its place.
  */
-import { exp } from '../maths';
+import { exp, exp2At } from '../maths';
 
 export const STAGE = { off: 0, attack: 1, hold: 2, decay: 3, sustain: 4, release: 5 } as const;
 
-export const ENV = { attack: 0, hold: 1, decay: 2, sustain: 3, release: 4, curve: 5, shot: 6 } as const;
+export const ENV = { attack: 0, hold: 1, decay: 2, sustain: 3, release: 4, curve: 5, shot: 6, loudness: 7 } as const;
 
 /** Longest stretch that is drawn as a straight line, in frames. */
 const STEP = 16;
+const LOG2_E = Math.LOG2E;
+const scratch = new Float64Array(1);
 
 export class Envelope {
   stage: number = STAGE.off;
@@ -18,8 +20,11 @@ export class Envelope {
   private progress = 0;
   private from = 0;
 
-  /** Times in frames, Sustain and Curve, by `ENV`. A shot runs through whatever the gate does: it holds, then decays. */
-  readonly knobs = new Float64Array(7);
+  /**
+   * Times in frames, Sustain and Curve, by `ENV`. A shot runs through whatever the gate does: it holds, then decays to
+   * its sustain, which has to be 0. Loudness scales what is rendered.
+   */
+  readonly knobs = new Float64Array([0, 0, 0, 0, 0, 0, 0, 1]);
   private bend = 0;
   private bendOver = 1;
   private curve = -1;
@@ -40,23 +45,25 @@ export class Envelope {
 
   /** At 0 for good, unless it starts again. */
   get over(): boolean {
-    return this.stage === STAGE.off || (this.stage === STAGE.sustain && this.level === 0 && this.held() === 0);
+    return (
+      this.stage === STAGE.off || (this.stage === STAGE.sustain && this.level === 0 && this.knobs[ENV.sustain] === 0)
+    );
   }
 
   /** Standing still until somebody lets go or turns a knob. */
   get steady(): boolean {
-    return this.stage === STAGE.sustain && this.level === this.held();
+    return this.stage === STAGE.sustain && this.level === this.knobs[ENV.sustain];
   }
 
-  /** Moves on and answers the level reached. */
-  advance(frames: number): number {
+  /** Moves `level` on. */
+  advance(frames: number): void {
     let left = frames;
     while (left > 0) left -= this.step(left);
-    return this.level;
   }
 
-  /** Writes the level of each frame, times `gain`. */
-  render(out: Float32Array, from: number, to: number, gain: number): void {
+  /** Writes the level of each frame. */
+  render(out: Float32Array, from: number, to: number): void {
+    const gain = this.knobs[ENV.loudness];
     let at = from;
     while (at < to) {
       const before = this.level;
@@ -68,10 +75,6 @@ export class Envelope {
         out[at] = level;
       }
     }
-  }
-
-  private held(): number {
-    return this.knobs[ENV.shot] === 0 ? this.knobs[ENV.sustain] : 0;
   }
 
   private enter(stage: number): void {
@@ -97,7 +100,7 @@ export class Envelope {
         time = this.knobs[ENV.release];
         break;
       case STAGE.sustain:
-        this.level = this.held();
+        this.level = this.knobs[ENV.sustain];
         return most;
       default:
         this.level = 0;
@@ -109,22 +112,31 @@ export class Envelope {
       return left;
     }
     this.progress += most / time;
-    this.level = this.levelAt(this.progress);
+    this.settle();
     return most;
   }
 
-  private levelAt(u: number): number {
-    if (this.stage === STAGE.attack) return this.from + (1 - this.from) * u;
-    if (this.stage === STAGE.hold) return 1;
-    if (this.knobs[ENV.curve] !== this.curve) {
-      this.curve = this.knobs[ENV.curve];
+  /** Works out the level from how far the stage has come. */
+  private settle(): void {
+    const { stage, knobs, progress } = this;
+    if (stage === STAGE.attack) {
+      this.level = this.from + (1 - this.from) * progress;
+      return;
+    }
+    if (stage === STAGE.hold) {
+      this.level = 1;
+      return;
+    }
+    if (knobs[ENV.curve] !== this.curve) {
+      this.curve = knobs[ENV.curve];
       this.bend = 7 * (1 - this.curve) + 0.05;
       this.bendOver = 1 / (1 - exp(-this.bend));
     }
-    const covered = (1 - exp(-this.bend * u)) * this.bendOver;
+    scratch[0] = -this.bend * progress * LOG2_E;
+    exp2At(scratch, 0);
+    const covered = (1 - scratch[0]) * this.bendOver;
     // A decay starts at the top; only the sustain it aims at may move meanwhile.
-    if (this.stage === STAGE.decay) return 1 + (this.held() - 1) * covered;
-    return this.from * (1 - covered);
+    this.level = stage === STAGE.decay ? 1 + (knobs[ENV.sustain] - 1) * covered : this.from * (1 - covered);
   }
 
   private finish(): void {
@@ -137,7 +149,7 @@ export class Envelope {
         this.enter(STAGE.decay);
         break;
       case STAGE.decay:
-        this.level = this.held();
+        this.level = this.knobs[ENV.sustain];
         this.enter(STAGE.sustain);
         break;
       default:

@@ -10,8 +10,9 @@ import {
   SHAPER_SEND_IDS,
 } from '../../../vocabulary/index';
 import { Shaper } from '../effects/shaper';
+import { KNOB_COUNT } from '../filters/filter';
 import { VoiceFilter } from '../filters/voice_filter';
-import { exp2, hash32 } from '../maths';
+import { exp2At, hash32 } from '../maths';
 import { ENV, Envelope } from '../modulation/envelope';
 import type { Modulators } from '../modulation/modulators';
 import type { Sound, Wavetable } from '../samples';
@@ -23,6 +24,8 @@ import { Click } from './click';
 import { Oscillators } from './oscillators';
 
 const UNISON_ROOM = 8;
+/** What a filter is tuned from, key tracking included. */
+const knobs = new Float64Array(KNOB_COUNT);
 /** Stolen, choked and cut voices are gone after this time. */
 export const FADE_SECONDS = 0.005;
 
@@ -187,10 +190,12 @@ export class Voice {
     knobs[ENV.attack] = values[SLOT.voiceAttack] * rate;
     knobs[ENV.hold] = values[SLOT.voiceHold] * rate;
     knobs[ENV.decay] = values[SLOT.voiceDecay] * rate;
-    knobs[ENV.sustain] = values[SLOT.voiceSustain];
+    const shot = values[SLOT.voiceEnvMode] === ENV_MODE_IDS.ad;
+    knobs[ENV.sustain] = shot ? 0 : values[SLOT.voiceSustain];
     knobs[ENV.release] = values[SLOT.voiceRelease] * rate;
     knobs[ENV.curve] = values[SLOT.voiceEnvCurve];
-    knobs[ENV.shot] = values[SLOT.voiceEnvMode] === ENV_MODE_IDS.ad ? 1 : 0;
+    knobs[ENV.shot] = shot ? 1 : 0;
+    knobs[ENV.loudness] = this.velocity;
   }
 
   private tuneFilter(filter: VoiceFilter, at: number): boolean {
@@ -198,21 +203,13 @@ export class Voice {
     const type = values[at + FILTER.Type];
     filter.setMode(type);
     if (type === FILTER_TYPE_IDS.disable) return !filter.isIdle();
-    let freq = values[at + FILTER.Freq];
-    const track = values[at + FILTER.KeyTrack];
-    if (track > 0) freq *= exp2((track * (this.place - 60)) / 12);
-    filter.set(
-      freq,
-      values[at + FILTER.Q],
-      values[at + FILTER.Gain],
-      values[at + FILTER.Drive],
-      values[at + FILTER.Comp],
-      values[at + FILTER.Fb],
-      values[at + FILTER.Damp],
-      values[at + FILTER.Disp],
-      values[at + FILTER.FbHp],
-      values[at + FILTER.Mix],
-    );
+    for (let n = 0; n < KNOB_COUNT; n++) knobs[n] = values[at + n];
+    if (knobs[FILTER.KeyTrack] > 0) {
+      knobs[FILTER.KeyTrack] *= (this.place - 60) / 12;
+      exp2At(knobs, FILTER.KeyTrack);
+      knobs[FILTER.Freq] = Math.max(20, knobs[FILTER.Freq] * knobs[FILTER.KeyTrack]);
+    }
+    filter.set(knobs);
     return true;
   }
 
@@ -221,16 +218,7 @@ export class Voice {
     const type = shaperType(values);
     shaper.setType(type);
     if (type === EFFECT_TYPE_IDS.none) return !shaper.isIdle();
-    const at = SLOT.effect;
-    shaper.set(
-      values[at + EFFECT.Mix],
-      values[at + EFFECT.Tone],
-      values[at + EFFECT.Param1],
-      values[at + EFFECT.Param2],
-      values[at + EFFECT.Param3],
-      values[at + EFFECT.Param4],
-      values[at + EFFECT.Param5],
-    );
+    shaper.set(values, SLOT.effect);
     return true;
   }
 
@@ -293,7 +281,7 @@ export class Voice {
     const { envelope, velocity } = this;
     const steady = envelope.steady && this.fadeStep === 0 && oscillators.tap === null;
     if (!steady) {
-      envelope.render(loudness, from, to, velocity);
+      envelope.render(loudness, from, to);
       if (this.fadeStep > 0) this.renderFade(from, to);
       if (oscillators.tap !== null) oscillators.tap.shape(loudness, from, to);
     }
