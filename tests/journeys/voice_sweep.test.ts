@@ -250,7 +250,7 @@ function roleOf(key: string, params: ParamMap, machine: string): string {
 
 test('every control changes the stored sound, and the stored sound is heard', { timeout: 240_000 }, async () => {
   const { page, errors } = await openApp({ size: 'laptop' });
-  await page.waitForSelector('#steps-area:not(.steps-area-pending) .seq-add-row');
+  await page.waitForSelector('#steps-area:not(.steps-area-pending) .seq-pad-btn');
   const roles = new Map<string, 'stored' | 'heard' | 'nothing'>();
   for (let i = 0; i < SOUNDS; i++) {
     const { store, track } = sceneOf(i);

@@ -1,0 +1,158 @@
+/** A musician edits a track's sound with a finger on the glass. */
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import type { PelmatraApp } from '../../app/shell/app';
+import { ProjectStore } from '../../host/engine/store/store';
+import { type OpenOptions, openApp } from '../app';
+import { middleOf, touch } from '../touch';
+
+declare const app: PelmatraApp;
+
+/** One bright synth that never pauses, opened on its sound. */
+async function openSynth(size: OpenOptions['size'] = 'landscape') {
+  const store = new ProjectStore();
+  store.loadProject('null');
+  const edit = (op: string, fields: object) => store.applyEdit(JSON.stringify({ op, ...fields }));
+  const kitId = store.project.kitIndex[0].id;
+  edit('addTrack', { kitId, name: 'Lead', kind: 'voice', voiceType: 'poly', defaultNote: 'c4' });
+  const [pad] = store.project.kits[kitId].order;
+  const slot = store.project.patterns[0].id;
+  const sound = { osc1Type: 'saw', voiceSustain: 1, filterFreq: 12000, filterType: 'lowpass24', osc2Type: 'sine' };
+  for (const [name, value] of Object.entries(sound)) edit('setKitParam', { pad, name, value });
+  for (let step = 0; step < 16; step++) edit('toggleStepNote', { slot, pad, step, noteNum: 57, velocity: 1 });
+
+  const opened = await openApp({ size });
+  const { page } = opened;
+  await page.waitForSelector('#steps-area:not(.steps-area-pending) .seq-pad-btn');
+  await page.evaluate(async (text) => {
+    await app.engine.loadProject(text);
+    await app._refreshed();
+    app._holdSelectedTrack(app._trackIdAt(0));
+    app.sidebarMode = 'pad';
+    app._scheduleSidebarRender();
+  }, store.saveProject());
+  await page.waitForSelector('.sb-tab.active:has-text("Synth")');
+  return { ...opened, fingers: await touch(page), param: (name: string) => paramOf(page, name) };
+}
+
+/** As the engine has it, with nothing under way. */
+const paramOf = (page: Page, name: string) =>
+  page.evaluate(async (name) => {
+    const text = await new Promise<string | null>((done) => app.engine.saveProject(done));
+    return JSON.parse(text!).kits[0].pads[0].params[name];
+  }, name);
+
+const section = (page: Page, title: string) =>
+  page.locator('.sb-subsection', { has: page.locator('h5', { hasText: title }) });
+const knob = (page: Page, title: string, label: string) =>
+  section(page, title).locator('.knob-wrap:visible', { has: page.locator(`.knob-label:text-is("${label}")`) });
+const captions = (page: Page, title: string) => section(page, title).locator('.knob-label:visible').allTextContents();
+const undoDepth = (page: Page) => page.evaluate(() => app._snap('history')?.undoDepth ?? 0);
+
+test('a filter closes under the finger, in one step that undo takes back and points at', async () => {
+  const { page, fingers, param, errors } = await openSynth();
+  const loudest = () =>
+    page.evaluate(async () => {
+      const peak = () => new Promise<number>((done) => app.engine.masterPeak(done));
+      await peak();
+      await new Promise((next) => setTimeout(next, 300));
+      return peak();
+    });
+  await page.tap('#play-btn');
+  await expect.poll(loudest).toBeGreaterThan(0.05);
+  const open = await loudest();
+  const steps = await undoDepth(page);
+
+  const cutoff = knob(page, 'Filter 1', 'Freq');
+  const { x, y } = await middleOf(cutoff.locator('svg'));
+  await fingers.down(1, x, y);
+  await fingers.move(1, x, y + 260, 20);
+  // The finger is still down.
+  await expect.poll(loudest).toBeLessThan(open / 4);
+  await fingers.up(1);
+  await expect.poll(() => param('filterFreq')).toBeLessThan(100);
+  await expect.poll(() => undoDepth(page)).toBe(steps + 1);
+
+  await page.tap('#undo-btn');
+  await page.waitForSelector('.knob-wrap.undo-flash');
+  expect(await page.locator('.undo-flash .knob-label').textContent()).toBe('Freq');
+  expect(await param('filterFreq')).toBe(12000);
+  await expect.poll(loudest).toBeGreaterThan(open / 2);
+  expect(errors).toEqual([]);
+});
+
+test('another filter or effect shows its own knobs before the store has answered', async () => {
+  const { page, errors } = await openSynth('laptop');
+  const pick = (title: string, type: string) =>
+    page.evaluate(
+      ({ title, type }) => {
+        const heading = [...document.querySelectorAll('#sidebar h5')].find((h5) => h5.textContent?.startsWith(title))!;
+        const select = heading.querySelector('select-button') as HTMLElement & { value: string };
+        select.value = type;
+        select.dispatchEvent(new Event('change', { bubbles: true }));
+        const shown = [...heading.parentElement!.querySelectorAll('.knob-wrap')].filter((knob) =>
+          knob.checkVisibility(),
+        );
+        return shown.map((knob) => knob.textContent);
+      },
+      { title, type },
+    );
+  const modal = [
+    'Mix1.00',
+    'Freq262',
+    'Decay2.00 s',
+    'Modes12.0',
+    'Position0.30',
+    'Material0.00',
+    'Damp0.30',
+    'Key0.00',
+  ];
+  expect(await pick('Filter 1', 'modal')).toEqual(modal);
+  const chorus = ['Mix0.30', 'Delay0.35', 'Rate0.25', 'Depth0.30', 'Feedback0.10', 'Width0.60'];
+  expect(await pick('Pad FX', 'chorus')).toEqual(chorus);
+  expect(await pick('Filter 2', 'disable')).toEqual([]);
+  // What the store then holds looks the same.
+  await page.waitForTimeout(300);
+  const settled = (title: string) => section(page, title).locator('.knob-wrap:visible').allTextContents();
+  expect([await settled('Filter 1'), await settled('Pad FX')]).toEqual([modal, chorus]);
+  expect(errors).toEqual([]);
+});
+
+test('oscillator and machine bring their knobs, picked by finger', async () => {
+  const { page, fingers, errors } = await openSynth('phone');
+  await page.evaluate(() => document.body.classList.add('sidebar-open'));
+  const choose = async (control: string, choice: string) => {
+    await fingers.tap(page.locator(control));
+    await fingers.tap(page.locator('.sel-dialog-opt', { hasText: choice }));
+  };
+  const second = '.sb-subsection:has(h5:text("Oscillator 2")) h5 select-button';
+  await choose(second, 'Noise');
+  await expect.poll(() => captions(page, 'Oscillator 2')).toEqual(['Level', 'Tone', 'Density']);
+  await choose(second, 'Disabled');
+  await expect.poll(() => captions(page, 'Oscillator 2')).toEqual([]);
+
+  await choose('.sb-select-wrap:has(label:text-is("Type")) select-button:visible >> nth=0', 'Drum synth');
+  await page.waitForSelector('h6:text("Transient")');
+  expect((await captions(page, 'Output')).slice(0, 5)).toEqual(['Level', 'Pan', 'Reverb', 'Delay', 'Attack']);
+  expect(errors).toEqual([]);
+});
+
+test('a value is typed', async () => {
+  const { page, fingers, param } = await openSynth();
+  await fingers.doubleTap(knob(page, 'Filter 1', 'Q').locator('svg'));
+  const field = page.locator('.knob-dialog-box input[type="number"]');
+  await field.fill('7.5');
+  await page.locator('.knob-dialog-btn', { hasText: 'OK' }).tap();
+  expect(await knob(page, 'Filter 1', 'Q').locator('.knob-value').textContent()).toBe('7.50');
+  await expect.poll(() => param('filterQ')).toBe(7.5);
+});
+
+test('a track is renamed, also when the next tap is on the grid', async () => {
+  const { page } = await openSynth();
+  await page.locator('.sb-tab-btn', { hasText: 'Track' }).tap();
+  await page.locator('.sb-tab.active:has-text("Track")').waitFor();
+  await page.locator('#sb-title-input').fill(' Night bus ');
+  await page.locator('.seq-step[data-step="4"]').tap();
+  await expect.poll(() => page.locator('.seq-pad-btn').first().textContent()).toBe('Night bus');
+  await page.locator('.sb-tab.active:has-text("Step")').waitFor();
+});
