@@ -11,7 +11,7 @@ import {
   PARAM_IDS,
   type ParamName,
 } from '../../vocabulary/index';
-import { exp2, log2 } from './maths';
+import { exp2, exp2At, log2 } from './maths';
 
 // biome-ignore format: places, packed
 export const OSC = {
@@ -178,18 +178,20 @@ export function held(x: number, min: number, max: number): number {
   return Math.min(max, Math.max(min, x));
 }
 
-/** The value that lies `travel` (a share of the whole range) from `value` on the slot's taper, held to the range. */
-export function moved(slot: number, value: number, travel: number): number {
+/** Moves a slot's value on its taper, by the share of the whole range that stands in `travels`, and holds it to the range. */
+export function move(values: Float64Array, slot: number, travels: Float64Array, at: number): void {
   const min = SLOT_MIN[slot];
   const max = SLOT_MAX[slot];
+  const value = values[slot];
+  const travel = travels[at];
   if (SLOT_TAPER[slot] === TAPER.log) {
-    return held(Math.max(value, min) * exp2(travel * slotOctaves[slot]), min, max);
-  }
-  if (SLOT_TAPER[slot] === TAPER.sq) {
-    const p = held(Math.sqrt(Math.max(0, (value - min) / (max - min))) + travel, 0, 1);
-    return min + p * p * (max - min);
-  }
-  return held(value + travel * (max - min), min, max);
+    values[slot] = travel * slotOctaves[slot];
+    exp2At(values, slot);
+    values[slot] = Math.min(max, Math.max(min, Math.max(value, min) * values[slot]));
+  } else if (SLOT_TAPER[slot] === TAPER.sq) {
+    const p = Math.min(1, Math.max(0, Math.sqrt(Math.max(0, (value - min) / (max - min))) + travel));
+    values[slot] = min + p * p * (max - min);
+  } else values[slot] = Math.min(max, Math.max(min, value + travel * (max - min)));
 }
 
 /** The value at a position 0..1 of the slot's taper, not rounded. */

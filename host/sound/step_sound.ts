@@ -3,7 +3,7 @@ import { Modulators, type Pulse } from './modulation/modulators';
 import { SCOPE } from './modulation/program';
 import type { StepProgram } from './program';
 import type { Sound, Wavetable } from './samples';
-import { moved, SLOT, SLOT_COUNT, SLOT_STRIP } from './slots';
+import { move, SLOT, SLOT_COUNT, SLOT_STRIP } from './slots';
 import { Strip } from './strip';
 import type { Track } from './track';
 
@@ -21,6 +21,8 @@ export interface StepSound {
 const stripSlots = SLOT_STRIP.slice();
 stripSlots.fill(1, SLOT.effect2, SLOT.effectSend);
 for (const slot of [SLOT.effect2ReverbType, SLOT.effect2Sync, SLOT.padCompEnable]) stripSlots[slot] = 1;
+
+const travel = new Float64Array(1);
 
 export class StepStrip {
   readonly strip: Strip;
@@ -60,7 +62,10 @@ export class StepStrip {
     const { routeSlots } = program.mods;
     for (let route = 0; route < routeSlots.length; route++) {
       const slot = routeSlots[route];
-      if (SLOT_STRIP[slot] === 1) values[slot] = moved(slot, values[slot], mods.travel(route, null));
+      if (SLOT_STRIP[slot] === 0) continue;
+      travel[0] = 0;
+      mods.addTravel(route, null, travel, 0);
+      move(values, slot, travel, 0);
     }
   }
 }

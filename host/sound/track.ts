@@ -10,7 +10,7 @@ import { Modulators, type Pulse } from './modulation/modulators';
 import { SCOPE } from './modulation/program';
 import { type StepProgram, stepProgram, type TrackProgram } from './program';
 import type { Sound, SoundBank, Wavetable } from './samples';
-import { controllerMax, held, moved, OSC, OSC_STRIDE, SLOT, SLOT_COUNT, SLOT_PER_VOICE } from './slots';
+import { controllerMax, move, OSC, OSC_STRIDE, SLOT, SLOT_COUNT, SLOT_PER_VOICE } from './slots';
 import { type StepSound, StepStrip } from './step_sound';
 import { type Bus, Strip } from './strip';
 import { BLOCK } from './voice/buffers';
@@ -50,8 +50,9 @@ const PREPARED = 4;
 const freqOf = new Int8Array(SLOT_COUNT).fill(-1);
 for (let k = 0; k < OSCILLATORS; k++) freqOf[k * OSC_STRIDE + OSC.Freq] = k;
 
-/** Sums of what modulators add to each slot, while one voice is worked out. */
+/** Sums of what modulators add to each slot, while one voice is worked out; or to the one slot at hand. */
 const travels = new Float64Array(SLOT_COUNT);
+const travel = new Float64Array(1);
 
 export class Track {
   dials: Dials;
@@ -287,15 +288,16 @@ export class Track {
     for (let route = 0; route < routeSlots.length; route++) {
       if (routeInVoice[route] === 1) continue;
       const slot = routeSlots[route];
-      moving[slot] = this.movedValue(slot, dials.values[slot], mods.travel(route, null));
+      moving[slot] = dials.values[slot];
+      travel[0] = 0;
+      mods.addTravel(route, null, travel, 0);
+      if (slot < SLOT_COUNT) move(moving, slot, travel, 0);
+      else {
+        const max = controllerMax(this.program.controllers[slot - SLOT_COUNT]);
+        moving[slot] = Math.min(max, Math.max(0, moving[slot] + travel[0] * max));
+      }
     }
     this.version++;
-  }
-
-  private movedValue(slot: number, value: number, travel: number): number {
-    if (slot < SLOT_COUNT) return moved(slot, value, travel);
-    const max = controllerMax(this.program.controllers[slot - SLOT_COUNT]);
-    return held(value + travel * max, 0, max);
   }
 
   /**
@@ -382,8 +384,14 @@ export class Track {
         if (routeInVoice[route] === 0) continue;
         const slot = routeSlots[route];
         const osc = freqOf[slot];
-        if (osc >= 0) pitch.travels[osc] = mods.travel(route, null);
-        else ownValues[slot] = moved(slot, this.dials.values[slot], mods.travel(route, null));
+        if (osc >= 0) {
+          mods.addTravel(route, null, pitch.travels, osc);
+          continue;
+        }
+        ownValues[slot] = this.dials.values[slot];
+        travel[0] = 0;
+        mods.addTravel(route, null, travel, 0);
+        move(ownValues, slot, travel, 0);
       }
     }
   }
@@ -397,7 +405,8 @@ export class Track {
       const slot = routeSlots[route];
       if (slot >= SLOT_COUNT) continue;
       const free = SLOT_PER_VOICE[slot] === 0 || step.own[slot] === 1 || step.used[slot] === 0;
-      travels[slot] = free ? 0 : shared.travel(route, step.freed);
+      travels[slot] = 0;
+      if (!free) shared.addTravel(route, step.freed, travels, slot);
     }
     if (own !== null) {
       own.run(this.pulse, frames, null);
@@ -405,7 +414,7 @@ export class Track {
       for (let route = 0; route < ownSlots.length; route++) {
         const slot = ownSlots[route];
         if (!routeSlots.includes(slot)) travels[slot] = 0;
-        travels[slot] += own.travel(route, null);
+        own.addTravel(route, null, travels, slot);
       }
       for (let route = 0; route < ownSlots.length; route++) this.settleStepSlot(voice, step, ownSlots[route]);
     }
@@ -421,8 +430,8 @@ export class Track {
       voice.oscillators.pitch.travels[osc] = travels[slot];
       return;
     }
-    const base = step.own[slot] === 1 ? step.values[slot] : this.dials.values[slot];
-    voice.ownValues[slot] = moved(slot, base, travels[slot]);
+    voice.ownValues[slot] = step.own[slot] === 1 ? step.values[slot] : this.dials.values[slot];
+    move(voice.ownValues, slot, travels, slot);
   }
 }
 

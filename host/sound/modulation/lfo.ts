@@ -8,18 +8,16 @@ import { hash32, sin, TAU } from '../maths';
 const POINTS = 1024;
 const sine = Float64Array.from({ length: POINTS + 2 }, (_, n) => sin((TAU * n) / POINTS));
 
-/** The waves that go round, -1..1. `offset` is a share of the cycle. */
-export function cyclicWave(wave: number, place: number, offset: number): number {
-  const shifted = place + offset;
-  const u = shifted - Math.floor(shifted);
+/** The waves that go round, -1..1. In place: a number of cycles becomes what the wave gives there. */
+export function cyclicWaveAt(io: Float64Array, at: number, wave: number): void {
+  const u = io[at] - Math.floor(io[at]);
   if (wave === LFO_WAVE_IDS.sine) {
-    const at = u * POINTS;
-    const k = at | 0;
-    return sine[k] + (sine[k + 1] - sine[k]) * (at - k);
-  }
-  if (wave === LFO_WAVE_IDS.triangle) return u < 0.25 ? 4 * u : u < 0.75 ? 2 - 4 * u : 4 * u - 4;
-  if (wave === LFO_WAVE_IDS.saw) return 2 * u - 1;
-  return u < 0.5 ? 1 : -1;
+    const place = u * POINTS;
+    const k = place | 0;
+    io[at] = sine[k] + (sine[k + 1] - sine[k]) * (place - k);
+  } else if (wave === LFO_WAVE_IDS.triangle) io[at] = u < 0.25 ? 4 * u : u < 0.75 ? 2 - 4 * u : 4 * u - 4;
+  else if (wave === LFO_WAVE_IDS.saw) io[at] = 2 * u - 1;
+  else io[at] = u < 0.5 ? 1 : -1;
 }
 
 /** -1..1, the same for the same seed and cycle. */

@@ -6,7 +6,7 @@ import { LFO_TYPE_IDS } from '../../../vocabulary/index';
 import { hash32 } from '../maths';
 import { DrawnEnvelope } from './drawn_envelope';
 import { ENV, Envelope } from './envelope';
-import { cyclicWave, isRandom, randomWave } from './lfo';
+import { cyclicWaveAt, isRandom, randomWave } from './lfo';
 import { CYCLE_BEATS, FIELD, FIELDS, MOD_KIND, type ModProgram, movedField, SCOPE } from './program';
 
 /** The musical time that modulators and lanes follow. */
@@ -206,9 +206,12 @@ export class Modulators {
     else if (mode === LFO_TYPE_IDS['half-shot']) place = Math.min(place, 0.5 - 1e-9);
     const wave = program.waves[i];
     const offset = fields[at + FIELD.offset];
-    levels[i] = isRandom(wave)
-      ? randomWave(wave, place, offset, hash32(pulse.seed, this.owner, program.ids[i], 0))
-      : cyclicWave(wave, place, offset);
+    if (isRandom(wave)) {
+      levels[i] = randomWave(wave, place, offset, hash32(pulse.seed, this.owner, program.ids[i], 0));
+      return;
+    }
+    levels[i] = place + offset;
+    cyclicWaveAt(levels, i, wave);
   }
 
   private runEnvelope(i: number, pulse: Pulse, frames: number): void {
@@ -236,14 +239,14 @@ export class Modulators {
     levels[i] = drawn.level;
   }
 
-  /** How far all modulators together move the slot of a route, as a share of its range. */
-  travel(route: number, freed: Uint8Array | null): number {
+  /** Adds to `travels` how far all modulators together move the slot of a route, as a share of its range. */
+  addTravel(route: number, freed: Uint8Array | null, travels: Float64Array, at: number): void {
     const { routeStarts, routeMods } = this.program;
-    let sum = 0;
+    let sum = travels[at];
     for (let k = routeStarts[route]; k < routeStarts[route + 1]; k++) {
       const i = routeMods[k];
       if (freed === null || freed[i] === 0) sum += this.outputs[i];
     }
-    return sum;
+    travels[at] = sum;
   }
 }

@@ -1,6 +1,6 @@
 /** How fast each of a voice's oscillators runs: the note or a frequency of its own, trims, bend and the pitch envelope. */
 import { OSC_TYPE_IDS, PITCH_MODE_IDS } from '../../../vocabulary/index';
-import { exp, exp2, log2 } from '../maths';
+import { exp2At, log2 } from '../maths';
 import type { Sound } from '../samples';
 import { OSC, OSC_STRIDE, SLOT } from '../slots';
 
@@ -9,6 +9,8 @@ export const OSCILLATORS = 4;
 const LOWEST = 20;
 const HIGHEST = 20000;
 const OCTAVES = log2(HIGHEST / LOWEST);
+const LOG2_E = Math.LOG2E;
+const scratch = new Float64Array(2);
 
 export class Pitch {
   /** Set by the voice before each stretch; the note may lie between two keys while it glides. */
@@ -23,11 +25,13 @@ export class Pitch {
   /** Cycles per frame, or source frames per frame for a sample, at the end of the stretch. */
   readonly speeds = new Float64Array(OSCILLATORS);
 
-  /** How far each pitch envelope has come, 0..1. */
+  /** How far each pitch envelope has come, 0..1, and what is left of it: 1 at the hit, 0 once it is over. */
   private readonly falls = new Float64Array(OSCILLATORS);
+  private readonly heights = new Float64Array(OSCILLATORS);
   private velocity = 1;
-  /** The last power of two of each oscillator: a held note needs no new one. */
-  private readonly octaves = new Float64Array(OSCILLATORS).fill(-999);
+  /** Each oscillator's octaves above its reference and the power of two they make: a held note needs no new one. */
+  private readonly octaves = new Float64Array(OSCILLATORS);
+  private readonly raised = new Float64Array(OSCILLATORS).fill(-999);
   private readonly powers = new Float64Array(OSCILLATORS);
 
   constructor(private readonly rate: number) {}
@@ -49,25 +53,33 @@ export class Pitch {
 
   /** Works out all speeds, `frames` after the last time. */
   run(values: Float64Array, sounds: readonly (Sound | null)[], frames: number): void {
-    for (let k = 0; k < OSCILLATORS; k++) this.speeds[k] = this.speed(k, values, sounds[k], frames);
+    for (let k = 0; k < OSCILLATORS; k++) this.runOne(k, values, sounds[k], frames);
   }
 
-  private speed(k: number, values: Float64Array, sound: Sound | null, frames: number): number {
+  private runOne(k: number, values: Float64Array, sound: Sound | null, frames: number): void {
+    const { speeds, heights, powers, rate } = this;
     const at = k * OSC_STRIDE;
     const type = values[at + OSC.Type];
-    if (type === OSC_TYPE_IDS.noise || type === OSC_TYPE_IDS.disabled) return 0;
-    const follows = values[SLOT.pitchMode] !== PITCH_MODE_IDS.fixed && values[at + OSC.FixedPitch] < 0.5;
-    const height = values[at + OSC.FreqEnv];
-    const left = this.falls[k] < 1 ? this.fall(k, values, frames) : 0;
-    if (type === OSC_TYPE_IDS.pcm) {
-      if (sound === null) return 0;
-      // A pitch envelope as every drum has it leaves a sample alone.
-      const push = Math.max(0, height - 300) / 1700;
-      return ((this.sampleRatio(k, values, follows) * sound.rate) / this.rate) * (1 + 3 * push * push * left);
+    if (type === OSC_TYPE_IDS.noise || type === OSC_TYPE_IDS.disabled || (type === OSC_TYPE_IDS.pcm && !sound)) {
+      speeds[k] = 0;
+      return;
     }
-    let hertz = follows && this.automated[k] === 0 ? this.followed(k, values) : values[at + OSC.Freq];
-    if (this.travels[k] !== 0) hertz = travelled(hertz, this.travels[k]);
-    return (hertz + height * left) / this.rate;
+    heights[k] = 0;
+    if (this.falls[k] < 1) this.fall(k, values, frames);
+    const follows = values[SLOT.pitchMode] !== PITCH_MODE_IDS.fixed && values[at + OSC.FixedPitch] < 0.5;
+    if (type === OSC_TYPE_IDS.pcm && sound !== null) {
+      // A pitch envelope as every drum has it leaves a sample alone.
+      const push = Math.max(0, values[at + OSC.FreqEnv] - 300) / 1700;
+      this.runSample(k, values, follows);
+      speeds[k] *= (sound.rate / rate) * (1 + 3 * push * push * heights[k]);
+      return;
+    }
+    if (follows && this.automated[k] === 0) {
+      this.follow(k, values);
+      speeds[k] = this.tuning * powers[k];
+    } else speeds[k] = values[at + OSC.Freq];
+    if (this.travels[k] !== 0) this.travel(k);
+    speeds[k] = (speeds[k] + values[at + OSC.FreqEnv] * heights[k]) / rate;
   }
 
   /** The frequency an oscillator has from its note alone. */
@@ -75,55 +87,73 @@ export class Pitch {
     const at = k * OSC_STRIDE;
     const type = values[at + OSC.Type];
     if (type === OSC_TYPE_IDS.noise || type === OSC_TYPE_IDS.disabled) return 0;
-    const follows = values[SLOT.pitchMode] !== PITCH_MODE_IDS.fixed && values[at + OSC.FixedPitch] < 0.5;
-    return follows ? this.followed(k, values) : values[at + OSC.Freq];
-  }
-
-  private trim(at: number, values: Float64Array): number {
-    return values[at + OSC.Octave] + (values[at + OSC.Tune] + values[at + OSC.Fine] * 0.01) / 12;
-  }
-
-  private followed(k: number, values: Float64Array): number {
-    const octaves = this.trim(k * OSC_STRIDE, values) + (this.note + this.bend - 69) / 12;
-    return this.tuning * this.power(k, octaves);
-  }
-
-  private power(k: number, octaves: number): number {
-    if (octaves !== this.octaves[k]) {
-      this.octaves[k] = octaves;
-      this.powers[k] = exp2(octaves);
+    if (values[SLOT.pitchMode] === PITCH_MODE_IDS.fixed || values[at + OSC.FixedPitch] >= 0.5) {
+      return values[at + OSC.Freq];
     }
-    return this.powers[k];
+    this.follow(k, values);
+    return this.tuning * this.powers[k];
   }
 
-  private sampleRatio(k: number, values: Float64Array, follows: boolean): number {
+  /** How far the note and the trims lie from concert pitch. */
+  private follow(k: number, values: Float64Array): void {
+    this.octaves[k] = (this.note + this.bend - 69) / 12;
+    this.raise(k, values);
+  }
+
+  /** Adds Octave, Tune and Fine to the octaves and works out their power of two. */
+  private raise(k: number, values: Float64Array): void {
+    const { octaves, raised, powers } = this;
+    const at = k * OSC_STRIDE;
+    octaves[k] += values[at + OSC.Octave] + (values[at + OSC.Tune] + values[at + OSC.Fine] * 0.01) / 12;
+    if (octaves[k] === raised[k]) return;
+    raised[k] = octaves[k];
+    powers[k] = octaves[k];
+    exp2At(powers, k);
+  }
+
+  /** Moves the frequency in `speeds` as its modulators want it. */
+  private travel(k: number): void {
+    scratch[0] = this.travels[k] * OCTAVES;
+    exp2At(scratch, 0);
+    this.speeds[k] = Math.min(HIGHEST, Math.max(LOWEST, this.speeds[k] * scratch[0]));
+  }
+
+  /** How much faster than recorded a sample runs. */
+  private runSample(k: number, values: Float64Array, follows: boolean): void {
+    const { speeds, octaves, powers } = this;
     const at = k * OSC_STRIDE;
     const root = values[at + OSC.Root];
     const note = follows ? this.note + this.bend : root;
-    const ratio = this.power(k, this.trim(at, values) + (note - root) / 12);
-    if (this.travels[k] === 0 && this.automated[k] === 0) return ratio;
+    octaves[k] = (note - root) / 12;
+    this.raise(k, values);
+    if (this.travels[k] === 0 && this.automated[k] === 0) {
+      speeds[k] = powers[k];
+      return;
+    }
     // Its note stands in for the frequency that a sample does not have.
-    const own = this.tuning * exp2((note - 69) / 12);
-    return (ratio * travelled(this.automated[k] === 1 ? values[at + OSC.Freq] : own, this.travels[k])) / own;
+    scratch[0] = (note - 69) / 12;
+    exp2At(scratch, 0);
+    const own = this.tuning * scratch[0];
+    speeds[k] = this.automated[k] === 1 ? values[at + OSC.Freq] : own;
+    this.travel(k);
+    speeds[k] *= powers[k] / own;
   }
 
-  /** What is left of the pitch envelope: 1 at the hit, 0 once it is over. */
-  private fall(k: number, values: Float64Array, frames: number): number {
+  private fall(k: number, values: Float64Array, frames: number): void {
     const at = k * OSC_STRIDE;
     const u = this.falls[k] + frames / (values[at + OSC.FreqEnvDecay] * this.rate);
     this.falls[k] = u;
-    if (u >= 1) return 0;
+    if (u >= 1) return;
     const bend = 7 * (1 - values[at + OSC.FreqEnvCurve]) + 0.05;
-    const end = exp(-bend);
-    const left = (exp(-bend * u) - end) / (1 - end);
+    scratch[0] = -bend * LOG2_E;
+    scratch[1] = -bend * u * LOG2_E;
+    exp2At(scratch, 0);
+    exp2At(scratch, 1);
+    const left = (scratch[1] - scratch[0]) / (1 - scratch[0]);
     // Snap lets a share of the height drop off eight times as fast.
     const square = left * left * left * left;
     const snap = 0.6 * values[at + OSC.FreqEnvSnap];
     const scale = 1 - values[at + OSC.FreqEnvVel] * (1 - this.velocity);
-    return scale * (left + snap * (square * square - left));
+    this.heights[k] = scale * (left + snap * (square * square - left));
   }
-}
-
-function travelled(hertz: number, travel: number): number {
-  return Math.min(HIGHEST, Math.max(LOWEST, hertz * exp2(travel * OCTAVES)));
 }
