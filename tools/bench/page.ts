@@ -26,8 +26,8 @@ export async function openDemo(browser: Browser, url: string): Promise<Page> {
 }
 
 /**
- * Puts a small listener in front of the audio thread's own, which tells the page at once of every press that arrives
- * there: no clock on that thread is finer than a millisecond.
+ * Puts a small listener in front of the audio thread's own, which notes when each press arrives there. That thread's only
+ * clock counts whole milliseconds, so the page reads the same one.
  */
 function listenBesideTheAudioThread(): void {
   const inside = () => {
@@ -53,7 +53,7 @@ function listenBesideTheAudioThread(): void {
       get,
       set(listener: (event: MessageEvent) => void) {
         set?.call(this, (event: MessageEvent) => {
-          if (event.data?.command?.[0] === 'trigger') page?.postMessage(null);
+          if (event.data?.command?.[0] === 'trigger') page?.postMessage(Date.now());
           listener.call(this, event);
         });
       },
@@ -71,7 +71,7 @@ function listenBesideTheAudioThread(): void {
   globalThis.AudioWorkletNode = class extends Node {
     constructor(...args: ConstructorParameters<typeof Node>) {
       super(...args);
-      new Node(args[0], 'press').port.onmessage = () => heard.push(performance.now());
+      new Node(args[0], 'press').port.onmessage = ({ data }) => heard.push(data);
     }
   };
 }
@@ -138,7 +138,7 @@ async function press(page: Page): Promise<Row[]> {
   const box = await page.locator('.kb-row').boundingBox();
   if (!box) throw new Error('no keys');
   await page.evaluate(() => {
-    addEventListener('pointerdown', () => Object.assign(globalThis, { pressedAt: performance.now() }), true);
+    addEventListener('pointerdown', () => Object.assign(globalThis, { pressedAt: Date.now() }), true);
   });
   const session = await page.context().newCDPSession(page);
   const times: number[] = [];
@@ -155,8 +155,8 @@ async function press(page: Page): Promise<Row[]> {
   }
   const sorted = inOrder(times);
   return [
-    { name: 'a key pressed until the audio thread has it, median', value: ms(sorted[25]), aim: 'under 3 ms' },
-    { name: 'the slowest of 50', value: ms(sorted[49]), aim: '' },
+    { name: 'a key pressed until the audio thread has it, median', value: ms(sorted[25], 0), aim: 'under 3 ms' },
+    { name: 'the slowest of 50', value: ms(sorted[49], 0), aim: '' },
   ];
 }
 
