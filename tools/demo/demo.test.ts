@@ -4,6 +4,8 @@ import { ProjectStore } from '../../host/engine/store/store';
 import type { Kit, Lane, PatternHead, Step } from '../../vocabulary';
 import { demoStore } from './build';
 import { packagedDocument } from './document';
+import { listen } from './listen';
+import { LOUDNESS_RATE, loudness } from './loudness';
 
 interface Track {
   readonly pattern: { readonly steps: readonly (Step | null)[] };
@@ -117,4 +119,20 @@ describe('the packaged demo', () => {
       rows: 0,
     });
   });
+
+  it('is about as loud as records are in both patterns, and never clips', () => {
+    const { project } = demoStore();
+    for (const { id: currentSongPattern, name } of project.patterns) {
+      const { lufs, peakDb } = listen({ ...project, cursor: { ...project.cursor, currentSongPattern } }, 8);
+      expect(Math.abs(lufs + 14), name).toBeLessThan(1);
+      expect(peakDb, name).toBeLessThan(-0.9);
+    }
+  }, 60_000);
+});
+
+it('a full-scale tone on one side measures -3 LUFS, its pause left out', () => {
+  const tone = Float32Array.from({ length: 6 * LOUDNESS_RATE }, (_, i) =>
+    i < 3 * LOUDNESS_RATE ? Math.sin((2 * Math.PI * 997 * i) / LOUDNESS_RATE) : 0,
+  );
+  expect(Math.abs(loudness(tone, new Float32Array(tone.length)) + 3)).toBeLessThan(0.3);
 });

@@ -31,7 +31,7 @@ const home: Pattern = {
       cells: hits('.... 9..2 .... 9.4.', {
         7: { chance: 55 },
         12: { override: { on: false, params: { osc1Tone: -0.5, voiceDecay: 0.9, reverbSend: 0.5 } } },
-        14: { condition: '8 of 8', retrigger: 2 },
+        14: { condition: '8 of 8', retrigger: 3 },
       }),
     },
     Hat: {
