@@ -28,39 +28,44 @@ const HIGH = asWords[1] === 0 ? 0 : 1;
  * A number that crosses a call may be boxed, and leaves garbage behind. What runs all the time therefore uses the forms
  * that end in `At`: they work in place on one number of an array.
  */
-const cell = new Float64Array(1);
+const cell = new Float64Array(2);
 
 /** Sine and cosine on -pi/4..pi/4. */
-function sineNear(r: number): number {
+function sineNearAt(io: Float64Array, at: number): void {
+  const r = io[at];
   const s = r * r;
-  return (
+  io[at] =
     r +
     r *
       s *
       (-1 / 6 +
         s *
           (1 / 120 +
-            s * (-1 / 5040 + s * (1 / 362880 + s * (-1 / 39916800 + s * (1 / 6227020800 - s / 1307674368000))))))
-  );
+            s * (-1 / 5040 + s * (1 / 362880 + s * (-1 / 39916800 + s * (1 / 6227020800 - s / 1307674368000))))));
 }
 
-function cosineNear(r: number): number {
-  const s = r * r;
-  return (
+function cosineNearAt(io: Float64Array, at: number): void {
+  const s = io[at] * io[at];
+  io[at] =
     1 +
     s *
       (-1 / 2 +
-        s * (1 / 24 + s * (-1 / 720 + s * (1 / 40320 + s * (-1 / 3628800 + s * (1 / 479001600 - s / 87178291200))))))
-  );
+        s * (1 / 24 + s * (-1 / 720 + s * (1 / 40320 + s * (-1 / 3628800 + s * (1 / 479001600 - s / 87178291200))))));
+}
+
+/** Leaves what lies beyond the last whole quarter of a turn, and answers how many of those there are. */
+function quartersAt(io: Float64Array, at: number): number {
+  const x = io[at];
+  const n = Math.floor(x * TWO_OVER_PI + 0.5);
+  io[at] = x - n * HALF_PI_HIGH - n * HALF_PI_LOW;
+  return n - 4 * Math.floor(n * 0.25);
 }
 
 export function sinAt(io: Float64Array, at: number): void {
-  const x = io[at];
-  const n = Math.floor(x * TWO_OVER_PI + 0.5);
-  const r = x - n * HALF_PI_HIGH - n * HALF_PI_LOW;
-  const quarter = n - 4 * Math.floor(n * 0.25);
-  const near = quarter === 0 || quarter === 2 ? sineNear(r) : cosineNear(r);
-  io[at] = quarter < 2 ? near : -near;
+  const quarter = quartersAt(io, at);
+  if (quarter === 0 || quarter === 2) sineNearAt(io, at);
+  else cosineNearAt(io, at);
+  if (quarter >= 2) io[at] = -io[at];
 }
 
 export function sin(x: number): number {
@@ -69,23 +74,25 @@ export function sin(x: number): number {
   return cell[0];
 }
 
+export function cosAt(io: Float64Array, at: number): void {
+  const quarter = quartersAt(io, at);
+  if (quarter === 0 || quarter === 2) cosineNearAt(io, at);
+  else sineNearAt(io, at);
+  if (quarter === 1 || quarter === 2) io[at] = -io[at];
+}
+
 export function cos(x: number): number {
-  const n = Math.floor(x * TWO_OVER_PI + 0.5);
-  const r = x - n * HALF_PI_HIGH - n * HALF_PI_LOW;
-  const quarter = n - 4 * Math.floor(n * 0.25);
-  if (quarter === 0) return cosineNear(r);
-  if (quarter === 1) return -sineNear(r);
-  return quarter === 2 ? -cosineNear(r) : sineNear(r);
+  cell[0] = x;
+  cosAt(cell, 0);
+  return cell[0];
 }
 
 export function tanAt(io: Float64Array, at: number): void {
-  const x = io[at];
-  const n = Math.floor(x * TWO_OVER_PI + 0.5);
-  const r = x - n * HALF_PI_HIGH - n * HALF_PI_LOW;
-  const odd = n - 2 * Math.floor(n * 0.5);
-  const sine = sineNear(r);
-  const cosine = cosineNear(r);
-  io[at] = odd === 0 ? sine / cosine : -cosine / sine;
+  const quarter = quartersAt(io, at);
+  cell[1] = io[at];
+  sineNearAt(io, at);
+  cosineNearAt(cell, 1);
+  io[at] = quarter === 0 || quarter === 2 ? io[at] / cell[1] : -cell[1] / io[at];
 }
 
 export function tan(x: number): number {
@@ -122,9 +129,12 @@ export function exp2(x: number): number {
 }
 
 /** Minus infinity at 0, no number below. */
-export function log2(x: number): number {
-  if (!(x > 0)) return x === 0 ? Number.NEGATIVE_INFINITY : Number.NaN;
-  if (x === Number.POSITIVE_INFINITY) return x;
+export function log2At(io: Float64Array, at: number): void {
+  let x = io[at];
+  if (!(x > 0) || x === Number.POSITIVE_INFINITY) {
+    io[at] = x === 0 ? Number.NEGATIVE_INFINITY : x > 0 ? x : Number.NaN;
+    return;
+  }
   let exponent = 0;
   if (x < 1e-300) {
     x *= 18014398509481984;
@@ -149,7 +159,13 @@ export function log2(x: number): number {
         (1 / 3 +
           q *
             (1 / 5 + q * (1 / 7 + q * (1 / 9 + q * (1 / 11 + q * (1 / 13 + q * (1 / 15 + q * (1 / 17 + q / 19)))))))));
-  return exponent + near * LOG2_E;
+  io[at] = exponent + near * LOG2_E;
+}
+
+export function log2(x: number): number {
+  cell[0] = x;
+  log2At(cell, 0);
+  return cell[0];
 }
 
 export function exp(x: number): number {
@@ -171,8 +187,18 @@ export function tanh(x: number): number {
   return 1 - 2 / (exp2(2 * LOG2_E * x) + 1);
 }
 
+export function dbToGainAt(io: Float64Array, at: number): void {
+  io[at] *= DB_TO_LOG2;
+  exp2At(io, at);
+}
+
 export function dbToGain(db: number): number {
   return exp2(db * DB_TO_LOG2);
+}
+
+export function gainToDbAt(io: Float64Array, at: number): void {
+  log2At(io, at);
+  io[at] *= LOG2_TO_DB;
 }
 
 export function gainToDb(gain: number): number {

@@ -33,8 +33,9 @@ export class Bus {
   }
 }
 
-/** After a compressor is switched off it lets go within this time. */
+/** After a compressor is switched off it lets go within this time: it presses nothing, and is quick about it. */
 const LET_GO_SECONDS = 0.1;
+const LETTING_GO = Float64Array.of(0, 1, 0, 0.01, 0.02, 1);
 
 export class Strip {
   /** What voices are added to, and after `render` what the meter hears. */
@@ -58,8 +59,9 @@ export class Strip {
   private fresh = true;
   private levelLeft = 0;
   private levelRight = 0;
-  private reverb = 0;
-  private delay = 0;
+  /** Shares sent to the reverb and the delay, and where they are going. */
+  private readonly sent = new Float64Array(2);
+  private readonly sending = new Float64Array(2);
   private silent = true;
   private lastSilent = true;
 
@@ -133,14 +135,14 @@ export class Strip {
     const pan = values[SLOT.pan];
     const goalLeft = gain * Math.min(1, 1 - pan);
     const goalRight = gain * Math.min(1, 1 + pan);
-    const goalReverb = values[SLOT.reverbSend];
-    const goalDelay = values[SLOT.delaySend];
+    const { sent, sending } = this;
+    sending[0] = values[SLOT.reverbSend];
+    sending[1] = values[SLOT.delaySend];
     if (this.fresh) {
       this.fresh = false;
       this.levelLeft = goalLeft;
       this.levelRight = goalRight;
-      this.reverb = goalReverb;
-      this.delay = goalDelay;
+      sent.set(sending);
     }
     const over = 1 / (to - from);
     const stepLeft = (goalLeft - this.levelLeft) * over;
@@ -170,10 +172,8 @@ export class Strip {
     }
     this.levelLeft = goalLeft;
     this.levelRight = goalRight;
-    if (goalReverb > 0 || this.reverb > 0) this.send(reverbBus, this.reverb, goalReverb, from, to);
-    if (goalDelay > 0 || this.delay > 0) this.send(delayBus, this.delay, goalDelay, from, to);
-    this.reverb = goalReverb;
-    this.delay = goalDelay;
+    if (sending[0] > 0 || sent[0] > 0) this.send(reverbBus, 0, from, to);
+    if (sending[1] > 0 || sent[1] > 0) this.send(delayBus, 1, from, to);
   }
 
   private tunePadFx(values: Float64Array, clock: Clock): void {
@@ -214,32 +214,26 @@ export class Strip {
     const { compressor, left, right } = this;
     if (values[SLOT.padCompEnable] >= 0.5) {
       this.pressing = this.letGoFrames;
-      compressor.set(
-        values[SLOT.padCompThreshold],
-        values[SLOT.padCompRatio],
-        values[SLOT.padCompKnee],
-        values[SLOT.padCompAttack],
-        values[SLOT.padCompRelease],
-        values[SLOT.padCompMakeup],
-      );
+      compressor.set(values, SLOT.padCompThreshold);
     } else if (this.pressing > 0) {
       this.pressing -= to - from;
-      compressor.set(0, 1, 0, 0.01, 0.02, 1);
+      compressor.set(LETTING_GO, 0);
     } else return;
     if (key === null) compressor.render(left, right, left, right, from, to);
     else compressor.render(left, right, key.lastLeft, key.lastRight, from, to);
   }
 
-  private send(bus: Bus, before: number, goal: number, from: number, to: number): void {
-    const { left, right } = this;
+  private send(bus: Bus, which: number, from: number, to: number): void {
+    const { left, right, sent, sending } = this;
     const { left: outLeft, right: outRight } = bus;
-    const step = (goal - before) / (to - from);
-    let share = before;
+    const step = (sending[which] - sent[which]) / (to - from);
+    let share = sent[which];
     for (let n = from; n < to; n++) {
       share += step;
       outLeft[n] += left[n] * share;
       outRight[n] += right[n] * share;
     }
+    sent[which] = sending[which];
     bus.fed = true;
   }
 }

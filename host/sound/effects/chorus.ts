@@ -1,8 +1,8 @@
 /** Chorus and flanger: a short line whose length swings, heard beside the sound it was fed with. */
-import { readLine } from '../filters/comb';
-import { exp2, log2, sin, TAU } from '../maths';
-import { type Effect, held, KNOB, onePole, settled } from './effect';
+import { exp2, log2, sinAt, TAU } from '../maths';
+import { type Effect, KNOB, LOOP_CEILING, onePole, settled } from './effect';
 
+const scratch = new Float64Array(2);
 const RATE_OCTAVES = log2(100);
 /** Swings a second at a knob position. */
 export function swingRate(position: number): number {
@@ -15,7 +15,9 @@ class SwingingLine {
   protected readonly right: Float32Array;
   protected readonly mask: number;
   protected at = 0;
+  /** Where the swing stands at both ends of the stretch, and how far it goes in a frame. */
   private phase = 0;
+  private nextPhase = 0;
   private pace = 0;
   protected readonly now = new Float64Array(5);
   protected readonly goal = new Float64Array(5);
@@ -52,59 +54,58 @@ class SwingingLine {
 
   render(left: Float32Array, right: Float32Array | null, from: number, to: number): void {
     if (to <= from) return;
-    const { phase, now, goal } = this;
+    const { now, goal } = this;
     const frames = to - from;
     this.next.set(goal);
     // However fast the knob is turned, the line slides: a jump of its length would chirp.
     for (const n of SLIDING) this.next[n] = now[n] + Math.min(0.5 * frames, Math.max(-0.5 * frames, goal[n] - now[n]));
-    const next = phase + this.pace * frames;
-    this.renderSide(left, this.left, 0, phase, next, from, to);
-    if (right !== null) this.renderSide(right, this.right, 1, phase, next, from, to);
+    this.nextPhase = this.phase + this.pace * frames;
+    this.renderSide(left, this.left, 0, from, to);
+    if (right !== null) this.renderSide(right, this.right, 1, from, to);
     now.set(this.next);
     this.at = (this.at + frames) & this.mask;
-    this.phase = next - Math.floor(next);
+    this.phase = this.nextPhase - Math.floor(this.nextPhase);
   }
 
-  private renderSide(
-    io: Float32Array,
-    line: Float32Array,
-    side: number,
-    phase: number,
-    nextPhase: number,
-    from: number,
-    to: number,
-  ): void {
-    const { now, next: goal, mask, readers, lengths } = this;
+  private renderSide(io: Float32Array, line: Float32Array, side: number, from: number, to: number): void {
+    const { now, next: goal, mask, readers, lengths, phase, nextPhase } = this;
     const step = 1 / (to - from);
     // The right side swings up to half a turn behind the left one.
     const shift = side * 0.5;
     for (let r = 0; r < readers; r++) {
-      const away = 0.25 * r;
       const spread = 1 + 0.31 * r;
-      const from0 = now[CENTRE] * spread + now[DEPTH] * sin(TAU * (phase + away + shift * now[WIDTH]));
-      const to0 = goal[CENTRE] * spread + goal[DEPTH] * sin(TAU * (nextPhase + away + shift * goal[WIDTH]));
-      lengths[2 * r] = Math.max(2, from0);
-      lengths[2 * r + 1] = (Math.max(2, to0) - lengths[2 * r]) * step;
+      scratch[0] = TAU * (phase + 0.25 * r + shift * now[WIDTH]);
+      scratch[1] = TAU * (nextPhase + 0.25 * r + shift * goal[WIDTH]);
+      sinAt(scratch, 0);
+      sinAt(scratch, 1);
+      const start = Math.max(2, now[CENTRE] * spread + now[DEPTH] * scratch[0]);
+      lengths[2 * r] = start;
+      lengths[2 * r + 1] = (Math.max(2, goal[CENTRE] * spread + goal[DEPTH] * scratch[1]) - start) * step;
     }
-    let first = lengths[0];
-    const firstStep = lengths[1];
-    let second = lengths[2];
-    const secondStep = lengths[3];
     let back = now[BACK];
     const backStep = (goal[BACK] - back) * step;
     const damp = goal[DAMP];
     let dark = this.dark[side];
     let at = this.at;
     for (let i = from; i < to; i++) {
-      first += firstStep;
       back += backStep;
-      let heard = readLine(line, mask, at, first);
-      dark += damp * (heard - dark);
-      line[at] = settled(io[i] + held(dark * back));
-      if (readers > 1) {
-        second += secondStep;
-        heard = 0.7 * (heard + readLine(line, mask, at, second));
+      let heard = 0;
+      for (let r = 0; r < readers; r++) {
+        const length = lengths[2 * r] + lengths[2 * r + 1];
+        lengths[2 * r] = length;
+        const whole = Math.floor(length);
+        const t = length - whole;
+        const u = 1 - t;
+        const k = at - whole;
+        const found =
+          (line[k & mask] * u + line[(k - 1) & mask] * t) * (1 + t) * (2 - t) * 0.5 -
+          (line[(k + 1) & mask] * (2 - t) + line[(k - 2) & mask] * (1 + t)) * t * u * (1 / 6);
+        heard += found;
+        if (r > 0) continue;
+        dark += damp * (found - dark);
+        line[at] = settled(io[i] + Math.min(LOOP_CEILING, Math.max(-LOOP_CEILING, dark * back)));
       }
+      if (readers > 1) heard *= 0.7;
       // What rings on itself gathers; the more it does, the lower it is let out.
       io[i] = heard * Math.sqrt(1 - back * back) * (1 - 0.3 * back * back);
       at = (at + 1) & mask;

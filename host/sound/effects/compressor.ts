@@ -3,7 +3,7 @@
  * times per millisecond, decides on a gain in dB, and moves there in the attack's or the release's time. Both sides get
  * the same gain, so the picture never leans.
  */
-import { dbToGain, exp, gainToDb } from '../maths';
+import { dbToGainAt, exp, gainToDbAt } from '../maths';
 import { settled } from './effect';
 
 /** Frames between two looks at the level. */
@@ -24,6 +24,12 @@ export function reduction(level: number, threshold: number, ratio: number, knee:
   return (slope * into * into) / (2 * knee);
 }
 
+const scratch = new Float64Array(1);
+
+/** Settings in the order in which a track's lie among its values. Levels in dB, times in seconds, makeup as a gain. */
+export const COMP = { threshold: 0, ratio: 1, knee: 2, attack: 3, release: 4, makeup: 5 } as const;
+const COMP_KNOBS = 6;
+
 const PEAK = 0;
 const MEAN = 1;
 const GAIN_DB = 2;
@@ -32,10 +38,8 @@ const MAKEUP = 4;
 
 export class Compressor {
   private readonly memory = new Float64Array(5);
-  private threshold = 0;
-  private ratio = 1;
-  private knee = 0;
-  private makeup = 1;
+  /** By `COMP`. */
+  private readonly knobs = new Float64Array(COMP_KNOBS);
   private detect = 0;
   private up = 1;
   private range = 1000;
@@ -51,29 +55,23 @@ export class Compressor {
     this.meanShare = 1 - exp(-LOOK / (0.01 * rate));
   }
 
-  /** Levels in dB, times in seconds, makeup as a gain; `detect` leads from the peak (0) to the mean power (1). */
-  set(
-    threshold: number,
-    ratio: number,
-    knee: number,
-    attack: number,
-    release: number,
-    makeup: number,
-    detect = 0,
-  ): void {
-    this.threshold = threshold;
-    this.ratio = Math.max(1, ratio);
-    this.knee = knee;
-    this.makeup = makeup;
+  /** Takes over the settings that lie among `values` from `at` on, by `COMP`. */
+  set(values: Float64Array, at: number): void {
+    const { knobs, rate } = this;
+    for (let n = 0; n < COMP_KNOBS; n++) knobs[n] = values[at + n];
+    if (knobs[COMP.attack] !== this.attackTime) {
+      this.attackTime = knobs[COMP.attack];
+      this.attack = 1 - exp(-LOOK / (this.attackTime * rate));
+    }
+    if (knobs[COMP.release] !== this.releaseTime) {
+      this.releaseTime = knobs[COMP.release];
+      this.release = 1 - exp(-LOOK / (this.releaseTime * rate));
+    }
+  }
+
+  /** Leads from the peak (0) to the mean power (1). */
+  setDetection(detect: number): void {
     this.detect = detect;
-    if (attack !== this.attackTime) {
-      this.attackTime = attack;
-      this.attack = 1 - exp(-LOOK / (attack * this.rate));
-    }
-    if (release !== this.releaseTime) {
-      this.releaseTime = release;
-      this.release = 1 - exp(-LOOK / (release * this.rate));
-    }
   }
 
   /** Above 1, what lies below the threshold is lifted towards it by this ratio. */
@@ -96,13 +94,17 @@ export class Compressor {
     from: number,
     to: number,
   ): void {
-    const { memory, threshold, ratio, knee, detect, up, range, direction, attack, release, meanShare, makeup } = this;
+    const { memory, knobs, detect, up, range, direction, attack, release, meanShare } = this;
+    const threshold = knobs[COMP.threshold];
+    const knee = knobs[COMP.knee];
+    const makeup = knobs[COMP.makeup];
     let peak = memory[PEAK];
     let mean = memory[MEAN];
     let gainDb = memory[GAIN_DB];
     let gain = memory[GAIN];
     // A peak is held long enough that the gain does not follow the wave itself.
     const fall = Math.min(1, 5 * release);
+    const slope = 1 - 1 / Math.max(1, knobs[COMP.ratio]);
     let makeupNow = this.fresh ? makeup : memory[MAKEUP];
     if (this.fresh) gain = makeup;
     this.fresh = false;
@@ -123,15 +125,24 @@ export class Compressor {
       peak = highest > peak ? highest : peak + fall * (highest - peak);
       // A sine reads the same either way.
       const level = peak + detect * (Math.sqrt(2 * mean) - peak);
-      const levelDb = gainToDb(Math.max(level, FLOOR));
-      let goal = direction * Math.min(range, reduction(levelDb, threshold, ratio, knee));
+      scratch[0] = Math.max(level, FLOOR);
+      gainToDbAt(scratch, 0);
+      const levelDb = scratch[0];
+      const over = levelDb - threshold;
+      // The same curve as `reduction`, which would leave garbage here.
+      let less = 0;
+      if (2 * over >= knee) less = slope * over;
+      else if (2 * over > -knee) less = (slope * (over + knee / 2) * (over + knee / 2)) / (2 * knee);
+      let goal = direction * Math.min(range, less);
       if (up > 1 && levelDb < threshold && levelDb > LOWEST_UP) {
         const heard = Math.min(1, (levelDb - LOWEST_UP) / 10);
         goal += heard * Math.min(MOST_UP, (threshold - levelDb) * (1 - 1 / up));
       }
       gainDb += (Math.abs(goal) > Math.abs(gainDb) ? attack : release) * (goal - gainDb);
       makeupNow += makeupStep * (end - at);
-      const next = dbToGain(gainDb) * makeupNow;
+      scratch[0] = gainDb;
+      dbToGainAt(scratch, 0);
+      const next = scratch[0] * makeupNow;
       const step = (next - gain) / (end - at);
       for (let i = at; i < end; i++) {
         gain += step;

@@ -6,6 +6,9 @@ export class Diffuser {
   private readonly masks: Int32Array;
   private readonly lengths: Int32Array;
   private at = 0;
+  /** What each stage feeds back, now and at the end of the next stretch. */
+  private gain = 0;
+  goal = 0;
 
   constructor(private readonly longest: readonly number[]) {
     this.masks = new Int32Array(longest.length);
@@ -27,7 +30,10 @@ export class Diffuser {
   }
 
   /** In place. With a gain of 0 each stage is a bare delay. */
-  render(io: Float64Array, frames: number, gain: number, gainStep: number): void {
+  render(io: Float64Array, frames: number): void {
+    const { gain, goal } = this;
+    const gainStep = (goal - gain) / frames;
+    this.gain = goal;
     for (let n = 0; n < this.lines.length; n++) {
       const line = this.lines[n];
       const mask = this.masks[n];
@@ -44,6 +50,11 @@ export class Diffuser {
       }
     }
     this.at = (this.at + frames) & 0xffffff;
+  }
+
+  /** The next stretch begins at its gain. */
+  settle(): void {
+    this.gain = this.goal;
   }
 
   clear(): void {

@@ -12,57 +12,44 @@ export const CURVE = { gentle: 0, soft: 1, hard: 2 } as const;
 
 /** Frames closer together than this are taken at their middle: their mean would be a tiny number over a tiny one. */
 const CLOSE = 1e-3;
-/** Where each curve has reached 1. */
-const GENTLE_END = 1.875;
-const SOFT_END = 1.5;
+/**
+ * The three curves, each by the two areas under it: the second is u^3 / 6 and two higher powers up to where the curve has
+ * reached 1, and from there that of a straight line.
+ */
+const END = 0;
+const FIFTH = 1;
+const SEVENTH = 2;
+const STRAIGHT = 3;
+const REST_OF_IT = 4;
+const SHAPES: readonly Float64Array[] = [
+  Float64Array.of(1.875, -0.0625 / 1.875 ** 3, 1 / 112 / 1.875 ** 5, 0.5859375, 0.25111607142857145),
+  Float64Array.of(1.5, -1 / 135, 0, 0.5625, 0.225),
+  Float64Array.of(1, 0, 0, 0.5, 1 / 6),
+];
 
-function bend(curve: number, u: number): number {
-  const size = Math.abs(u);
-  if (curve === CURVE.hard) return size < 1 ? u : u > 0 ? 1 : -1;
-  if (curve === CURVE.soft) return size < SOFT_END ? u - (4 / 27) * u * u * u : u > 0 ? 1 : -1;
-  if (size >= GENTLE_END) return u > 0 ? 1 : -1;
-  const v = u / GENTLE_END;
-  const w = v * v;
-  return v * (1.875 - w * (1.25 - 0.375 * w));
-}
+/** An input, and what `evaluate` finds there: the curve, the area under it and the area under that. */
+const found = new Float64Array(4);
+const INPUT = 0;
+const BENT = 1;
+const AREA = 2;
+const VOLUME = 3;
 
-/** The antiderivatives of the three. */
-function area(curve: number, u: number): number {
-  const size = Math.abs(u);
-  const square = u * u;
-  if (curve === CURVE.hard) return size < 1 ? square / 2 : size - 0.5;
-  if (curve === CURVE.soft) return size < SOFT_END ? square / 2 - (square * square) / 27 : size - 0.5625;
-  if (size >= GENTLE_END) return size - 0.5859375;
-  const w = square / (GENTLE_END * GENTLE_END);
-  return GENTLE_END * w * (0.9375 - w * (0.3125 - 0.0625 * w));
-}
-
-/** The antiderivatives of those. */
-function volume(curve: number, u: number): number {
+function evaluate(shape: Float64Array): void {
+  const u = found[INPUT];
   const size = Math.abs(u);
   const square = u * u;
-  let beyond = 0;
-  if (curve === CURVE.hard) {
-    if (size < 1) return (square * u) / 6;
-    beyond = square / 2 - size / 2 + 1 / 6;
-  } else if (curve === CURVE.soft) {
-    if (size < SOFT_END) return square * u * (1 / 6 - square / 135);
-    beyond = square / 2 - 0.5625 * size + 0.225;
-  } else {
-    if (size < GENTLE_END) {
-      const w = square / (GENTLE_END * GENTLE_END);
-      return GENTLE_END * u * w * (0.3125 - w * (0.0625 - w / 112));
-    }
-    beyond = square / 2 - 0.5859375 * size + 0.25111607142857145;
+  if (size < shape[END]) {
+    const fifth = shape[FIFTH];
+    const seventh = shape[SEVENTH] * square;
+    found[BENT] = u * (1 + square * (20 * fifth + 42 * seventh));
+    found[AREA] = square * (0.5 + square * (5 * fifth + 7 * seventh));
+    found[VOLUME] = u * square * (1 / 6 + square * (fifth + seventh));
+    return;
   }
-  return u > 0 ? beyond : -beyond;
-}
-
-/** The mean where the way turns back on itself: from `ends` out to `peak` and home again. */
-function turning(curve: number, ends: number, peak: number): number {
-  const apart = ends - peak;
-  if (Math.abs(apart) <= CLOSE) return bend(curve, 0.5 * (ends + peak));
-  return (2 / apart) * (area(curve, ends) + (volume(curve, peak) - volume(curve, ends)) / apart);
+  const way = u > 0 ? 1 : -1;
+  found[BENT] = way;
+  found[AREA] = size - shape[STRAIGHT];
+  found[VOLUME] = way * (square / 2 - shape[STRAIGHT] * size + shape[REST_OF_IT]);
 }
 
 const CUT = 0;
@@ -81,6 +68,7 @@ export class Drive implements Effect {
   private readonly now = new Float64Array(COEFFICIENTS);
   private readonly goal = new Float64Array(COEFFICIENTS);
   private readonly memory = new Float64Array(2 * SIDE);
+  private readonly shape: Float64Array;
   private readonly voicing = new SectionChain(1);
   private readonly offsetShare: number;
   private voiced = false;
@@ -93,24 +81,29 @@ export class Drive implements Effect {
     private readonly curve: number,
     private readonly strength: number,
   ) {
+    this.shape = SHAPES[curve];
     this.offsetShare = onePole(10, rate);
     this.clear();
   }
 
   tune(knobs: Float64Array): void {
-    const { goal, rate, curve } = this;
+    const { goal, rate, curve, shape } = this;
     const full = curve !== CURVE.gentle;
     const gain = dbToGain(this.strength * knobs[KNOB.p1]);
     const offset = (2 * knobs[KNOB.p2] - 1) * 0.5 * Math.sqrt(gain);
     const output = full ? knobs[KNOB.p4] : knobs[KNOB.p3];
     const cut = full ? 20 * exp2(knobs[KNOB.p5] * knobs[KNOB.p5] * log2(25)) : 10;
     // A wave of half scale comes out as loud as it went in; the squarer it is, the lower it has to peak.
-    const bent = bend(curve, 0.5 * gain);
+    found[INPUT] = 0.5 * gain;
+    evaluate(shape);
+    const bent = found[BENT];
     const squeeze = (0.5 * gain) / bent;
     goal[CUT] = onePole(cut, rate);
     goal[GAIN] = gain;
     goal[OFFSET] = offset;
-    goal[REST] = bend(curve, offset);
+    found[INPUT] = offset;
+    evaluate(shape);
+    goal[REST] = found[BENT];
     goal[OUT] = (0.5 / bent) * exp2(-0.08 * log2(squeeze)) * dbToGain(24 * output - 12);
     goal[TONE] = onePole(1000 * exp2(4 * knobs[KNOB.tone]), rate);
     goal[AIR] = 1 / (3 * squeeze * squeeze);
@@ -158,7 +151,7 @@ export class Drive implements Effect {
   }
 
   private curveSide(io: Float32Array, m: number, from: number, to: number): void {
-    const { now, goal, memory, curve, offsetShare } = this;
+    const { now, goal, memory, shape, offsetShare } = this;
     const step = this.moving ? 1 / (to - from) : 0;
     let gain = now[GAIN];
     let offset = now[OFFSET];
@@ -180,9 +173,16 @@ export class Drive implements Effect {
     let lastMean = memory[m + LAST + 3];
     if (Number.isNaN(last)) {
       last = before = offset;
-      lastVolume = volume(curve, offset);
-      lastMean = area(curve, offset);
+      found[INPUT] = offset;
+      evaluate(shape);
+      lastVolume = found[VOLUME];
+      lastMean = found[AREA];
     }
+    const end = shape[END];
+    const fifth = shape[FIFTH];
+    const seventh = shape[SEVENTH];
+    const straight = shape[STRAIGHT];
+    const restOfIt = shape[REST_OF_IT];
     for (let i = from; i < to; i++) {
       gain += gainStep;
       offset += offsetStep;
@@ -191,11 +191,34 @@ export class Drive implements Effect {
       tone += toneStep;
       air += airStep;
       const u = io[i] * gain + offset;
-      const filled = volume(curve, u);
+      const size = Math.abs(u);
+      const square = u * u;
+      let filled = 0;
+      if (size < end) filled = u * square * (1 / 6 + square * (fifth + square * seventh));
+      else {
+        filled = square / 2 - straight * size + restOfIt;
+        if (u < 0) filled = -filled;
+      }
       const apart = u - last;
-      const mean = Math.abs(apart) > CLOSE ? (filled - lastVolume) / apart : area(curve, 0.5 * (u + last));
+      let mean = 0;
+      if (apart > CLOSE || apart < -CLOSE) mean = (filled - lastVolume) / apart;
+      else {
+        found[INPUT] = 0.5 * (u + last);
+        evaluate(shape);
+        mean = found[AREA];
+      }
       const across = u - before;
-      const y = Math.abs(across) > CLOSE ? (2 * (mean - lastMean)) / across : turning(curve, 0.5 * (u + before), last);
+      let y = 0;
+      if (across > CLOSE || across < -CLOSE) y = (2 * (mean - lastMean)) / across;
+      else {
+        // The way turns back on itself: from here out to the last input and home again.
+        const ends = 0.5 * (u + before);
+        const out = ends - last;
+        const far = out > CLOSE || out < -CLOSE;
+        found[INPUT] = far ? ends : 0.5 * (ends + last);
+        evaluate(shape);
+        y = far ? (2 / out) * (found[AREA] + (lastVolume - found[VOLUME]) / out) : found[BENT];
+      }
       const treble = air * (2 * last - u - before);
       before = last;
       last = u;

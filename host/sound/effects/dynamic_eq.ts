@@ -37,7 +37,8 @@ export class DynamicEq implements Effect {
       form[Q] = Math.max(0.1, fx[q]);
       shapeSection(this.filters[n].goal, 0, 0, 1, 0);
       this.filters[n].retuned();
-      this.compressors[n].set(fx[threshold], RATIO, KNEE, fx[attack], fx[release], 1, 0.5);
+      this.compressors[n].set(Float64Array.of(fx[threshold], RATIO, KNEE, fx[attack], fx[release], 1), 0);
+      this.compressors[n].setDetection(0.5);
       this.compressors[n].setRange(fx[range], fx[mode] >= 0.5);
       this.ranges[n] = fx[range];
     }

@@ -3,7 +3,7 @@
  * second reader, tape slides there and bends the pitch. Fully fed back it is exactly lossless: whole frames, and filters
  * and tape act only on what enters.
  */
-import { sin, TAU } from '../maths';
+import { sinAt, TAU } from '../maths';
 import { held, onePole, STRETCH, settled } from './effect';
 import { LongLine } from './long_line';
 
@@ -51,6 +51,9 @@ const readRight = new Float64Array(STRETCH);
 const older = new Float64Array(2 * STRETCH);
 /** How far back tape reads, at both ends of the stretch. */
 const tape = new Float64Array(2);
+/** By how much each side's tape runs late, and where each stood before the stretch. */
+const wavers = new Float64Array(4);
+const swings = new Float64Array(2);
 
 export class Echo {
   readonly knobs: EchoKnobs = {
@@ -178,13 +181,17 @@ export class Echo {
 
   /** Slides towards the goal and wavers round it, read between frames. */
   private readTape(frames: number): void {
-    const { rate, sliding, speeds, lengths, phase, wow } = this;
+    const { rate, sliding, speeds, lengths, phase } = this;
     const most = frames / (WOW_SECONDS * rate);
-    const wowNext = wow + Math.min(most, Math.max(-most, this.goal[4] - wow));
     const next = phase + frames / rate;
     const share = Math.min(1, frames / (PACE_SECONDS * rate));
+    this.waver();
+    for (let side = 0; side < 2; side++) wavers[2 + side] = sliding[side] + this.wow * wavers[side];
+    this.wow += Math.min(most, Math.max(-most, this.goal[4] - this.wow));
+    // Both swings fit a whole number of times into ten seconds.
+    this.phase = next >= 10 ? next - 10 : next;
+    this.waver();
     for (let side = 0; side < 2; side++) {
-      const start = sliding[side] + wow * this.waver(phase, side);
       const apart = lengths[side] - sliding[side];
       const pace = Math.min(SLIDE_SPEED, Math.max(-SLIDE_SPEED, apart / (SLIDE_SECONDS * rate)));
       speeds[side] += share * (pace - speeds[side]);
@@ -193,22 +200,23 @@ export class Echo {
         sliding[side] = lengths[side];
         speeds[side] = 0;
       }
-      tape[0] = start;
-      tape[1] = sliding[side] + wowNext * this.waver(next, side);
+      tape[0] = wavers[2 + side];
+      tape[1] = sliding[side] + this.wow * wavers[side];
       this.readBetween(side === 0 ? readLeft : readRight, side, frames);
     }
-    this.wow = wowNext;
-    this.bending = this.knobs.tape || wowNext > 0 || sliding[0] !== lengths[0] || sliding[1] !== lengths[1];
-    // Both swings fit a whole number of times into ten seconds.
-    this.phase = next >= 10 ? next - 10 : next;
+    this.bending = this.knobs.tape || this.wow > 0 || sliding[0] !== lengths[0] || sliding[1] !== lengths[1];
   }
 
-  /** Frames by which a worn tape runs late; never early. */
-  private waver(seconds: number, side: number): number {
-    const shift = 0.2 * side * this.now[2];
-    const slow = 1 + sin(TAU * (0.7 * seconds + shift));
-    const quick = 1 + sin(TAU * (5.3 * seconds + shift));
-    return this.rate * (0.0022 * slow + 0.00008 * quick);
+  /** Works out by how many frames a worn tape runs late now; it is never early. */
+  private waver(): void {
+    for (let side = 0; side < 2; side++) {
+      const shift = 0.2 * side * this.now[2];
+      swings[0] = TAU * (0.7 * this.phase + shift);
+      swings[1] = TAU * (5.3 * this.phase + shift);
+      sinAt(swings, 0);
+      sinAt(swings, 1);
+      wavers[side] = this.rate * (0.0022 * (1 + swings[0]) + 0.00008 * (1 + swings[1]));
+    }
   }
 
   /** Reads between frames, its distance moving from one end of `tape` to the other. */

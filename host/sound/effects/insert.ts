@@ -33,7 +33,9 @@ class KeyedCompressor implements Effect {
     const [threshold, ratio, knee, attack, release, gain, detect, auto] = this.keys;
     // Half of what a full-scale tone would lose.
     const lifted = fx[auto] >= 0.5 ? dbToGain(0.5 * reduction(0, fx[threshold], fx[ratio], fx[knee])) : 1;
-    this.compressor.set(fx[threshold], fx[ratio], fx[knee], fx[attack], fx[release], fx[gain] * lifted, fx[detect]);
+    const settings = [fx[threshold], fx[ratio], fx[knee], fx[attack], fx[release], fx[gain] * lifted];
+    this.compressor.set(Float64Array.from(settings), 0);
+    this.compressor.setDetection(fx[detect]);
   }
 
   tune(): void {}

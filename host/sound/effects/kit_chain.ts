@@ -176,13 +176,13 @@ export class KitChain {
     if (this.bypass) {
       add(left, right, first);
       add(left, right, second);
-      this.level(left, right, 0, this.now[FX.masterGain]);
+      this.level(left, right, 0, FX.masterGain);
     } else {
       this.master(first, second, left, right);
-      this.level(left, right, 0, this.now[FX.masterGain]);
+      this.level(left, right, 0, FX.masterGain);
       this.limit(left, right);
     }
-    this.level(left, right, 1, this.now[FX.outputGain]);
+    this.level(left, right, 1, FX.outputGain);
     if (this.cutting > 0) this.fadeOut(left, right);
     this.watch(fed, left, right);
   }
@@ -225,7 +225,8 @@ export class KitChain {
     this.stereo.render(left, right, 0, STRETCH);
   }
 
-  private level(left: Float32Array, right: Float32Array, which: number, goal: number): void {
+  private level(left: Float32Array, right: Float32Array, which: number, key: number): void {
+    const goal = this.now[key];
     let gain = this.gains[which];
     if (gain === 1 && goal === 1) return;
     const step = (goal - gain) / STRETCH;

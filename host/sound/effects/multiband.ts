@@ -63,7 +63,9 @@ export class Multiband implements Effect {
     this.align.retuned();
     for (let n = 0; n < BANDS.length; n++) {
       const [threshold, ratio, up, makeup] = this.keys.bands[n];
-      this.compressors[n].set(fx[threshold], fx[ratio], KNEE, fx[attack], fx[release], fx[makeup], 0.5);
+      const settings = [fx[threshold], fx[ratio], KNEE, fx[attack], fx[release], fx[makeup]];
+      this.compressors[n].set(Float64Array.from(settings), 0);
+      this.compressors[n].setDetection(0.5);
       this.compressors[n].setUpward(fx[up]);
     }
   }

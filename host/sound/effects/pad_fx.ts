@@ -6,7 +6,7 @@ import {
   SYNC_DIVISIONS,
   type SyncDivision,
 } from '../../../vocabulary/index';
-import { exp2, log2 } from '../maths';
+import { exp2, exp2At, log2 } from '../maths';
 import { Chorus, Flanger } from './chorus';
 import { Echo, ROUTE } from './echo';
 import { type Effect, KNOB } from './effect';
@@ -15,10 +15,16 @@ import { Reverb } from './reverb';
 import { makeShaping } from './shaper';
 import { EffectSlot } from './slot';
 
+const TONE_OCTAVES = log2(45);
+const TIME_OCTAVES = log2(200);
+const scratch = new Float64Array(3);
+
 const divisionBeats = PAD_DELAY_DIVISIONS.map((label) => beatsOf(label));
 function beatsOf(label: SyncDivision): number {
   return SYNC_DIVISIONS.find((division) => division.label === label)?.beats ?? 1;
 }
+
+const ROUTES = [ROUTE.slap, ROUTE.pingPong, ROUTE.cross, ROUTE.cross, ROUTE.double] as const;
 
 /** The track's delay: one Mode knob picks between five ways of repeating. */
 class PadDelay implements Effect {
@@ -35,14 +41,18 @@ class PadDelay implements Effect {
     const mode = Math.floor(4 * knobs[KNOB.p1] + 0.5);
     const age = knobs[KNOB.p5];
     const place = Math.floor((divisionBeats.length - 1) * knobs[KNOB.p2] + 0.5);
-    const tone = 400 * exp2(knobs[KNOB.tone] * log2(45));
-    echo.seconds = this.beat > 0 ? this.beat * divisionBeats[place] : 0.01 * exp2(knobs[KNOB.p2] * log2(200));
+    scratch[0] = knobs[KNOB.tone] * TONE_OCTAVES;
+    scratch[1] = knobs[KNOB.p2] * TIME_OCTAVES;
+    scratch[2] = scratch[0] - 1.5 * age;
+    for (let n = 0; n < 3; n++) exp2At(scratch, n);
+    const tone = 400 * scratch[0];
+    echo.seconds = this.beat > 0 ? this.beat * divisionBeats[place] : 0.01 * scratch[1];
     echo.feedback = 0.98 * knobs[KNOB.p3];
     echo.width = knobs[KNOB.p4];
-    echo.route = [ROUTE.slap, ROUTE.pingPong, ROUTE.cross, ROUTE.cross, ROUTE.double][mode];
+    echo.route = ROUTES[mode];
     echo.tape = mode === 3;
     // An old machine has lost its top, its steady pace and its headroom.
-    echo.lowpass = tone * exp2(-1.5 * age);
+    echo.lowpass = 400 * scratch[2];
     echo.highpass = mode === 2 ? 0.12 * tone : 30 + 120 * age;
     echo.drive = (mode === 3 ? 0.25 : 0) + 0.6 * age;
     echo.wow = (mode === 3 ? 0.08 : 0) + 0.5 * age;

@@ -1,7 +1,7 @@
 /** The phaser: a row of all-passes that swings round its centre. Beside the dry sound it cuts notches that wander. */
-import { exp2, log2, sin, TAU, tan } from '../maths';
+import { exp2At, log2, sinAt, TAU, tanAt } from '../maths';
 import { swingRate } from './chorus';
-import { type Effect, held, KNOB, settled } from './effect';
+import { type Effect, KNOB, LOOP_CEILING, settled } from './effect';
 
 const STAGES = 12;
 const SIDE = STAGES + 1;
@@ -21,6 +21,8 @@ export class Phaser implements Effect {
   private pace = 0;
   /** Turn of the all-passes at the end of the last stretch, per side, and the feedback. */
   private readonly reached = new Float64Array(3);
+  /** Where each side's turn is led in this one. */
+  private readonly goals = new Float64Array(2);
   private fresh = true;
 
   constructor(private readonly rate: number) {}
@@ -40,34 +42,46 @@ export class Phaser implements Effect {
     this.stages = stages;
   }
 
-  private turnAt(phase: number): number {
-    const hz = exp2(this.centre + this.depth * sin(TAU * phase));
-    const t = tan((Math.PI * Math.min(hz, 0.45 * this.rate)) / this.rate);
-    return (t - 1) / (t + 1);
+  /** Turns a place of the swing into what the all-passes turn by there. */
+  private turnAt(io: Float64Array, at: number): void {
+    io[at] *= TAU;
+    sinAt(io, at);
+    io[at] = this.centre + this.depth * io[at];
+    exp2At(io, at);
+    io[at] = (Math.PI * Math.min(io[at], 0.45 * this.rate)) / this.rate;
+    tanAt(io, at);
+    io[at] = (io[at] - 1) / (io[at] + 1);
   }
 
   render(left: Float32Array, right: Float32Array | null, from: number, to: number): void {
     if (to <= from) return;
-    const { reached, width } = this;
-    const next = this.phase + this.pace * (to - from);
+    const { reached, goals, width } = this;
     if (this.fresh) {
-      reached[0] = this.turnAt(this.phase);
-      reached[1] = this.turnAt(this.phase + 0.5 * width);
+      reached[0] = this.phase;
+      reached[1] = this.phase + 0.5 * width;
+      this.turnAt(reached, 0);
+      this.turnAt(reached, 1);
       reached[2] = this.back;
       this.fresh = false;
     }
+    const next = this.phase + this.pace * (to - from);
+    goals[0] = next;
+    goals[1] = next + 0.5 * width;
+    this.turnAt(goals, 0);
+    this.turnAt(goals, 1);
     const { fade } = this;
-    this.renderSide(left, 0, this.turnAt(next), from, to);
+    this.renderSide(left, 0, from, to);
     if (right !== null) {
       this.fade = fade;
-      this.renderSide(right, 1, this.turnAt(next + 0.5 * width), from, to);
+      this.renderSide(right, 1, from, to);
     }
     reached[2] = this.back;
     this.phase = next - Math.floor(next);
   }
 
-  private renderSide(io: Float32Array, side: number, goal: number, from: number, to: number): void {
+  private renderSide(io: Float32Array, side: number, from: number, to: number): void {
     const { memory, reached, stages, oldStages } = this;
+    const goal = this.goals[side];
     const m = side * SIDE;
     const step = 1 / (to - from);
     const fadeStep = 200 / this.rate;
@@ -81,7 +95,7 @@ export class Phaser implements Effect {
       turn += turnStep;
       back += backStep;
       const level = Math.sqrt(1 - back * back);
-      let x = io[i] + held(back * last);
+      let x = io[i] + Math.min(LOOP_CEILING, Math.max(-LOOP_CEILING, back * last));
       const rows = fade > 0 && oldStages > stages ? oldStages : stages;
       let now = 0;
       let old = 0;

@@ -5,7 +5,7 @@
  */
 import { REVERB_TYPE_IDS } from '../../../vocabulary/index';
 import { aim, form, G, Q, SectionChain, shapeSection } from '../filters/section';
-import { exp2 } from '../maths';
+import { exp2, exp2At } from '../maths';
 import { Diffuser } from './diffuser';
 import { onePole, SILENCE, STRETCH, settled } from './effect';
 import { Springs } from './springs';
@@ -97,6 +97,8 @@ const feedLeft = new Float64Array(STRETCH);
 const feedRight = new Float64Array(STRETCH);
 const echoLeft = new Float64Array(STRETCH);
 const echoRight = new Float64Array(STRETCH);
+/** How much is heard of some places of the early line, at both ends of a stretch. */
+const shares = new Float64Array(2);
 
 export class Reverb {
   readonly knobs: ReverbKnobs = {
@@ -127,12 +129,12 @@ export class Reverb {
   private fade = 0;
   private at = 0;
   private seconds = 0;
-  /** Feed, diffusion, entry damping, width, first echoes. */
-  private readonly now = new Float64Array(5);
-  private readonly goal = new Float64Array(5);
+  /** Feed, entry damping, width, first echoes. */
+  private readonly now = new Float64Array(4);
+  private readonly goal = new Float64Array(4);
   private readonly dark = new Float64Array(2);
-  /** Followers of the input that move the gate, and the gate. */
-  private readonly gate = new Float64Array(3);
+  /** Followers of the input that move the gate, and the gate at both ends of the stretch. */
+  private readonly gate = new Float64Array(4);
   private hold = 0;
   /** 1 while it sounds; a cut leads it to 0, where everything is emptied. */
   private open = 1;
@@ -185,14 +187,15 @@ export class Reverb {
     // The longer a tail lasts the more it gathers: half of that is taken back.
     const gathered = this.type === REVERB_TYPE_IDS.reverse ? 0.5 : Math.sqrt(this.tank.gather());
     goal[0] = (0.3 * room.tailLevel) / gathered;
-    goal[1] = 0.75 * knobs.diffusion;
+    for (let side = 0; side < 2; side++) this.diffusers[side].goal = 0.75 * knobs.diffusion;
     const damped = endless || this.type === REVERB_TYPE_IDS.reverse;
-    goal[2] = damped ? onePole(18000 * exp2(-5 * knobs.damp), rate) : 1;
-    if (this.type === REVERB_TYPE_IDS.spring) goal[2] = Math.min(goal[2], onePole(4500, rate));
-    goal[3] = knobs.width;
-    goal[4] = 0.5 * room.echoLevel;
+    goal[1] = damped ? onePole(18000 * exp2(-5 * knobs.damp), rate) : 1;
+    if (this.type === REVERB_TYPE_IDS.spring) goal[1] = Math.min(goal[1], onePole(4500, rate));
+    goal[2] = knobs.width;
+    goal[3] = 0.5 * room.echoLevel;
     if (!this.fresh) return;
     this.now.set(goal);
+    for (let side = 0; side < 2; side++) this.diffusers[side].settle();
     this.places.set(wanted);
     this.oldPlaces.set(wanted);
     this.fade = 0;
@@ -212,12 +215,12 @@ export class Reverb {
     if (to <= from) return;
     const frames = to - from;
     const { now, goal, type } = this;
-    const key = type === REVERB_TYPE_IDS.gated ? this.key(left, right, from, to) : 0;
+    if (type === REVERB_TYPE_IDS.gated) this.key(left, right, from, to);
     this.lowCut.render(left, right, from, to);
     this.feed(left, right, from, frames);
     const feedStep = (goal[0] - now[0]) / frames;
-    const cloud = type === REVERB_TYPE_IDS.reverse ? 0 : 0.5 * goal[4];
-    const damp = goal[2];
+    const cloud = type === REVERB_TYPE_IDS.reverse ? 0 : 0.5 * goal[3];
+    const damp = goal[1];
     for (let side = 0; side < 2; side++) {
       const io = side === 0 ? feedLeft : feedRight;
       let dark = this.dark[side];
@@ -227,7 +230,7 @@ export class Reverb {
       }
       this.dark[side] = settled(dark);
       if (type === REVERB_TYPE_IDS.spring && this.springs !== null) this.springs[side].render(io, frames);
-      this.diffusers[side].render(io, frames, now[1], (goal[1] - now[1]) / frames);
+      this.diffusers[side].render(io, frames);
       // The diffused sound fills the gaps between the first echoes.
       const echoes = side === 0 ? echoLeft : echoRight;
       let level = now[0];
@@ -237,16 +240,21 @@ export class Reverb {
         io[i] *= level;
       }
     }
-    if (type === REVERB_TYPE_IDS.reverse) this.swell?.render(feedLeft, feedRight, frames, this.seconds);
-    else this.tank.render(feedLeft, feedRight, frames, this.seconds);
+    if (type === REVERB_TYPE_IDS.reverse && this.swell !== null) {
+      this.swell.seconds = this.seconds;
+      this.swell.render(feedLeft, feedRight, frames);
+    } else {
+      this.tank.seconds = this.seconds;
+      this.tank.render(feedLeft, feedRight, frames);
+    }
     this.seconds += frames / this.rate;
     const wasOpen = this.open;
     if (this.closing) this.open = Math.max(0, wasOpen - frames / (CUT_SECONDS * this.rate));
     let level = wasOpen * (type === REVERB_TYPE_IDS.gated ? this.gate[2] : 1);
-    const levelStep = (this.open * (type === REVERB_TYPE_IDS.gated ? key : 1) - level) / frames;
-    this.gate[2] = key;
-    let width = now[3];
-    const widthStep = (goal[3] - width) / frames;
+    const levelStep = (this.open * (type === REVERB_TYPE_IDS.gated ? this.gate[3] : 1) - level) / frames;
+    this.gate[2] = this.gate[3];
+    let width = now[2];
+    const widthStep = (goal[2] - width) / frames;
     for (let i = 0; i < frames; i++) {
       level += levelStep;
       width += widthStep;
@@ -283,15 +291,23 @@ export class Reverb {
       }
     }
     const faded = Math.max(0, this.fade - frames / (FADE_SECONDS * this.rate));
-    this.readEarly(places, frames, 1 - this.fade, 1 - faded);
-    if (this.fade > 0) this.readEarly(oldPlaces, frames, this.fade, faded);
+    shares[0] = 1 - this.fade;
+    shares[1] = 1 - faded;
+    this.readEarly(places, frames);
+    if (this.fade > 0) {
+      shares[0] = this.fade;
+      shares[1] = faded;
+      this.readEarly(oldPlaces, frames);
+    }
     this.fade = faded;
     this.at = (at + frames) & earlyMask;
   }
 
-  private readEarly(places: Int32Array, frames: number, level: number, goal: number): void {
+  /** `shares` tells how much is heard of these places. */
+  private readEarly(places: Int32Array, frames: number): void {
     const { early, earlyRight, earlyMask, at, room } = this;
-    const step = (goal - level) / frames;
+    const level = shares[0];
+    const step = (shares[1] - level) / frames;
     let share = level;
     for (let i = 0; i < frames; i++) {
       share += step;
@@ -304,7 +320,7 @@ export class Reverb {
       const line = odd ? early : earlyRight;
       const other = odd ? earlyRight : early;
       const out = odd ? echoLeft : echoRight;
-      const gain = this.now[4] * ECHO_GAINS[n];
+      const gain = this.now[3] * ECHO_GAINS[n];
       const gainStep = gain * step;
       let echo = gain * level;
       const back = places[n];
@@ -316,21 +332,25 @@ export class Reverb {
     }
   }
 
-  /** 1 while the input is near its own recent peak and a moment longer, then closed. */
-  private key(left: Float32Array, right: Float32Array, from: number, to: number): number {
+  /** Leads the gate to 1 while the input is near its own recent peak and a moment longer, then to 0. */
+  private key(left: Float32Array, right: Float32Array, from: number, to: number): void {
     const { gate, rate } = this;
     const frames = to - from;
     let peak = 0;
     for (let i = from; i < to; i++) peak = Math.max(peak, Math.abs(left[i]), Math.abs(right[i]));
-    gate[0] = settled(Math.max(peak, gate[0] * exp2(-frames / (0.01 * rate))));
-    gate[1] = settled(Math.max(peak, gate[1] * exp2(-frames / (0.5 * rate))));
+    shares[0] = -frames / (0.01 * rate);
+    shares[1] = -frames / (0.5 * rate);
+    exp2At(shares, 0);
+    exp2At(shares, 1);
+    gate[0] = settled(Math.max(peak, gate[0] * shares[0]));
+    gate[1] = settled(Math.max(peak, gate[1] * shares[1]));
     const sounding = gate[0] > SILENCE && gate[0] > 0.2 * gate[1];
     // The gate stands open for about as long as the room is large.
     if (sounding) this.hold = (0.1 + 0.2 * this.knobs.size) * rate;
     else this.hold = Math.max(0, this.hold - frames);
     const goal = this.hold > 0 ? 1 : 0;
     const step = frames / ((goal > 0 ? 0.002 : 0.03) * rate);
-    return goal > gate[2] ? Math.min(1, gate[2] + step) : Math.max(0, gate[2] - step);
+    gate[3] = goal > gate[2] ? Math.min(1, gate[2] + step) : Math.max(0, gate[2] - step);
   }
 
   /** Silences it within 5 ms and empties every line. */

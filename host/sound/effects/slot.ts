@@ -2,7 +2,7 @@
  * The place an effect sits in: it blends wet and dry, fades from the old effect to the new one when the type changes, and
  * lets an effect rest that nobody has fed or heard for longer than it can remember.
  */
-import { fadeIn } from '../filters/filter';
+import { blend, fadeIn, share } from '../filters/filter';
 import { EFFECT } from '../slots';
 import { type Effect, KNOB_COUNT, loudest, SILENCE, STRETCH } from './effect';
 
@@ -180,13 +180,18 @@ export class EffectSlot {
     if (right !== null) for (let i = 0; i < frames; i++) dryRight[i] = right[from + i];
     this.enter(effect, left, right, from, to);
     effect.render(left, right, from, to);
-    blend(left, dryLeft, from, frames, mix, step);
-    if (right !== null) blend(right, dryRight, from, frames, mix, step);
+    share[0] = mix;
+    share[1] = step;
+    blend(left, dryLeft, from, frames);
+    if (right !== null) blend(right, dryRight, from, frames);
   }
 
   private enter(effect: Effect, left: Float32Array, right: Float32Array | null, from: number, to: number): void {
     if (this.entry === 1 || effect !== this.effect) return;
-    this.entry = fadeIn(left, from, to, this.entry, this.fadeFrames, right);
+    share[0] = this.entry;
+    share[1] = 1 / this.fadeFrames;
+    fadeIn(left, right, from, to);
+    this.entry = share[0];
   }
 
   private renderFading(left: Float32Array, right: Float32Array | null, from: number, to: number): void {
@@ -197,10 +202,10 @@ export class EffectSlot {
     this.renderMixed(this.oldEffect, oldLeft, right === null ? null : oldRight, 0, frames);
     this.mix = mix;
     this.renderMixed(this.effect, left, right, from, to);
-    const share = 1 - this.fade / this.fadeFrames;
-    const step = 1 / this.fadeFrames;
-    blend(left, oldLeft, from, frames, share, step);
-    if (right !== null) blend(right, oldRight, from, frames, share, step);
+    share[0] = 1 - this.fade / this.fadeFrames;
+    share[1] = 1 / this.fadeFrames;
+    blend(left, oldLeft, from, frames);
+    if (right !== null) blend(right, oldRight, from, frames);
     this.fade = Math.max(0, this.fade - frames);
     if (this.fade === 0) this.endFade();
   }
@@ -227,23 +232,5 @@ export class EffectSlot {
 
   isIdle(): boolean {
     return this.fade === 0 && (this.effect === null || this.quiet > this.effect.reach());
-  }
-}
-
-/** `io` becomes the share `mix` of itself and the rest of `other`, the share moving by `step` a frame, up to 1. */
-export function blend(
-  io: Float32Array,
-  other: Float32Array,
-  from: number,
-  frames: number,
-  mix: number,
-  step: number,
-): void {
-  let share = mix;
-  for (let i = 0; i < frames; i++) {
-    share += step;
-    if (share > 1) share = 1;
-    const dry = other[i];
-    io[from + i] = dry + share * (io[from + i] - dry);
   }
 }

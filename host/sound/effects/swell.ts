@@ -2,7 +2,7 @@
  * The reverse reverb: what enters is heard through taps that grow louder until its own time comes, then ends. Endless, the
  * line hears itself and the swell comes round again.
  */
-import { exp2, sin, TAU } from '../maths';
+import { exp2, sinAt, TAU } from '../maths';
 import { Diffuser } from './diffuser';
 import { held, settled } from './effect';
 
@@ -11,6 +11,7 @@ const TAPS = 56;
 const RISE = 8;
 const LONGEST = 4;
 const FADE_SECONDS = 0.05;
+const swing = new Float64Array(1);
 /** Seconds of the all-passes that close the gaps between the taps; each side has its own. */
 const BLURS = [
   [0.0171, 0.0277, 0.0413],
@@ -30,8 +31,9 @@ export class Swell {
   private wanted = 0;
   private fade = 0;
   private at = 0;
-  private blur = 0.5;
-  private blurGoal = 0.5;
+  /** Since the core's first frame: they let the taps sway. */
+  seconds = 0;
+  private readonly fades = new Float64Array(2);
   private sway = 0;
   /** What each tap's gain has swayed to. */
   private readonly swayed = new Float64Array(2 * TAPS).fill(1);
@@ -61,7 +63,7 @@ export class Swell {
 
   /** A larger room smears more; `mod` lets the taps rise and fall against each other. */
   tune(seconds: number, endless: boolean, size: number, mod: number): void {
-    this.blurGoal = 0.3 + 0.2 * size;
+    for (const blur of this.blurs) blur.goal = 0.3 + 0.2 * size;
     this.sway = 0.8 * mod;
     this.wanted = Math.floor(Math.min(LONGEST, seconds) * this.rate);
     this.backGoal = endless ? 1 : 0;
@@ -69,47 +71,46 @@ export class Swell {
   }
 
   /** In place, wet alone. */
-  render(left: Float64Array, right: Float64Array, frames: number, seconds: number): void {
+  render(left: Float64Array, right: Float64Array, frames: number): void {
+    const { blurs, fades } = this;
     if (this.fade === 0 && this.length !== this.wanted) {
       this.oldLength = this.length;
       this.length = this.wanted;
       this.fade = 1;
     }
-    const blurStep = (this.blurGoal - this.blur) / frames;
-    this.blurs[0].render(left, frames, this.blur, blurStep);
-    this.blurs[1].render(right, frames, this.blur, blurStep);
-    this.blur = this.blurGoal;
+    blurs[0].render(left, frames);
+    blurs[1].render(right, frames);
     this.enter(left, this.left, frames);
     this.enter(right, this.right, frames);
     this.back = this.backGoal;
     for (let i = 0; i < frames; i++) left[i] = right[i] = 0;
     const faded = Math.max(0, this.fade - frames / (FADE_SECONDS * this.rate));
     // The old taps go first: they sway from the same place.
-    if (this.fade > 0) this.taps(left, right, frames, this.oldLength, this.fade, faded, seconds, false);
-    this.taps(left, right, frames, this.length, 1 - this.fade, 1 - faded, seconds, true);
+    if (this.fade > 0) {
+      fades[0] = this.fade;
+      fades[1] = faded;
+      this.taps(left, right, frames, this.oldLength, false);
+    }
+    fades[0] = 1 - this.fade;
+    fades[1] = 1 - faded;
+    this.taps(left, right, frames, this.length, true);
     this.fade = faded;
     this.at = (this.at + frames) & this.mask;
   }
 
-  private taps(
-    left: Float64Array,
-    right: Float64Array,
-    frames: number,
-    length: number,
-    level: number,
-    goal: number,
-    seconds: number,
-    last: boolean,
-  ): void {
-    const { mask, at, shares, gains, swayed, sway } = this;
-    const next = seconds + frames / this.rate;
+  /** How loud they are stands in `fades`, for both ends of the stretch. */
+  private taps(left: Float64Array, right: Float64Array, frames: number, length: number, last: boolean): void {
+    const { mask, at, shares, gains, swayed, sway, fades } = this;
+    const next = this.seconds + frames / this.rate;
     for (let n = 0; n < 2 * TAPS; n++) {
       const out = n % 2 === 0 ? left : right;
       const line = n % 2 === 0 ? this.left : this.right;
       const place = at - Math.floor(shares[n] * length);
-      const swaying = 1 + sway * sin(TAU * ((0.23 + 0.011 * n) * next + 0.37 * n));
-      let gain = gains[n] * level * swayed[n];
-      const step = (gains[n] * goal * swaying - gain) / frames;
+      swing[0] = TAU * ((0.23 + 0.011 * n) * next + 0.37 * n);
+      sinAt(swing, 0);
+      const swaying = 1 + sway * swing[0];
+      let gain = gains[n] * fades[0] * swayed[n];
+      const step = (gains[n] * fades[1] * swaying - gain) / frames;
       if (last) swayed[n] = swaying;
       for (let i = 0; i < frames; i++) {
         gain += step;

@@ -3,7 +3,7 @@
  * loses is set for each line by its length, so all of the room dies at the pace the Decay knob says. Each line holds an
  * all-pass of its own and drifts a little, or the tail would ring on the lines' pitches.
  */
-import { cos, exp2, log2, sin, TAU } from '../maths';
+import { cos, exp2, log2, sinAt, TAU } from '../maths';
 import { LOOP_CEILING, STRETCH, settled } from './effect';
 
 const LINES = 8;
@@ -16,6 +16,7 @@ const BRIGHT = 5000;
 const SLIDE = 0.03;
 
 const wave = new Float64Array(LINES * STRETCH);
+const swing = new Float64Array(2);
 
 export interface TankShape {
   /** Milliseconds at size 1 of the lines and of the all-passes within them. */
@@ -46,7 +47,9 @@ export class Tank {
   private driftGoal = 0;
   private blur = 0;
   private blurGoal = 0;
-  private seconds = 0;
+  /** Since the core's first frame: they move the drift. */
+  seconds = 0;
+  private decay = 0;
   private endless = false;
   /** Mean time of a pass in seconds. */
   private pass = 0.05;
@@ -110,7 +113,7 @@ export class Tank {
       this.dampGoals[n] = rest < 1e-9 ? 0 : Math.min(0.98, (b - Math.sqrt(Math.max(0, b * b - rest * rest))) / rest);
     }
     this.pass = total / LINES;
-    this.seconds = decay;
+    this.decay = decay;
     this.driftGoal = this.endless ? 0 : drift * rate;
     this.blurGoal = blur;
     if (!atOnce) return;
@@ -124,11 +127,12 @@ export class Tank {
 
   /** What the tail of a steady sound is louder by than the sound that enters, against a short room. */
   gather(): number {
-    return Math.sqrt(Math.min(60, this.seconds) / (13.8 * this.pass));
+    return Math.sqrt(Math.min(60, this.decay) / (13.8 * this.pass));
   }
 
-  /** `phase` in seconds since the core's first frame moves the drift. Wet sound replaces the input. */
-  render(left: Float64Array, right: Float64Array, frames: number, phase: number): void {
+  /** Wet sound replaces the input. */
+  render(left: Float64Array, right: Float64Array, frames: number): void {
+    const phase = this.seconds;
     const { memory, mask, inner, innerMask, at, dark } = this;
     const size = mask + 1;
     const innerSize = innerMask + 1;
@@ -144,11 +148,15 @@ export class Tank {
       const w = n * STRETCH;
       // The line's place, drifting.
       const pace = 0.31 + 0.117 * n;
-      const start = this.lengths[n] + drift * (1 + sin(TAU * (pace * phase + 0.37 * n)));
+      swing[0] = TAU * (pace * phase + 0.37 * n);
+      swing[1] = TAU * (pace * next + 0.37 * n);
+      sinAt(swing, 0);
+      sinAt(swing, 1);
+      const start = this.lengths[n] + drift * (1 + swing[0]);
       const apart = this.goals[n] - this.lengths[n];
       const most = SLIDE * frames;
       this.lengths[n] += Math.min(most, Math.max(-most, apart));
-      const end = this.lengths[n] + this.drift * (1 + sin(TAU * (pace * next + 0.37 * n)));
+      const end = this.lengths[n] + this.drift * (1 + swing[1]);
       if (start === end && start === Math.floor(start)) {
         const place = at - start;
         for (let i = 0; i < frames; i++) wave[w + i] = memory[line + ((place + i) & mask)];

@@ -2,7 +2,7 @@
  * The transient shaper: lifts or cuts the attack and the body of a sound apart from each other, whatever its level. An
  * attack is where a quick follower runs ahead of a slow one, a body where the sound has fallen behind its own peak.
  */
-import { dbToGain } from '../maths';
+import { dbToGainAt } from '../maths';
 import { type Effect, KNOB, onePole, settled } from './effect';
 
 const REACH_DB = 12;
@@ -13,6 +13,7 @@ const FALLING = 2;
 const GAIN = 3;
 /** Frames between two looks at the followers. */
 const LOOK = 8;
+const scratch = new Float64Array(1);
 
 export class Transient implements Effect {
   private readonly memory = new Float64Array(4);
@@ -56,8 +57,9 @@ export class Transient implements Effect {
       const floor = 1e-4;
       const ahead = Math.max(0, (quick - rising) / (quick + floor));
       const behind = Math.max(0, (falling - quick) / (falling + floor));
-      const goal = dbToGain(this.attack * Math.min(1, 1.3 * ahead) + this.body * Math.min(1, 1.5 * behind));
-      const next = gain + this.smooth * (goal - gain);
+      scratch[0] = this.attack * Math.min(1, 1.3 * ahead) + this.body * Math.min(1, 1.5 * behind);
+      dbToGainAt(scratch, 0);
+      const next = gain + this.smooth * (scratch[0] - gain);
       const step = (next - gain) / (end - at);
       for (let i = at; i < end; i++) {
         gain += step;

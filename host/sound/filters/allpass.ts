@@ -3,7 +3,7 @@
  * stage comes in by sliding down to Freq from the top, so the sum stays all-pass while Disp is turned.
  */
 import { exp2, log2 } from '../maths';
-import { type FilterUnit, heldFreq, KNOB } from './filter';
+import { type FilterUnit, KNOB } from './filter';
 import { aim, form, G, Q, SECTION, SectionChain, shapeSection } from './section';
 
 const STAGES = 12;
@@ -27,7 +27,7 @@ export class Allpass implements FilterUnit {
     for (let n = 0; n < whole; n++) shapeSection(goal, n * SECTION, 1, -2, 0);
     for (let n = whole; n < STAGES; n++) {
       // Stages that do not sound yet wait at the top.
-      const freq = heldFreq(knobs[KNOB.freq], this.rate);
+      const freq = Math.min(top, knobs[KNOB.freq]);
       form[G] = n === whole && share > 0 ? freq * exp2((1 - share) * log2(top / freq)) : top;
       aim(this.rate);
       shapeSection(goal, n * SECTION, 1, -2, 0);

@@ -2,8 +2,8 @@
  * The comb: a line as long as one period of Freq that hears itself. Fed back as it is, every harmonic rings; turned over
  * on half the length, only the odd ones do, at the same pitch. With no feedback it is a bare delay.
  */
-import { cos, exp, exp2, log2, sin } from '../maths';
-import { atan, FAINT, type FilterUnit, heldFreq, KNOB, settled } from './filter';
+import { cosAt, exp, exp2At, log2At, sinAt } from '../maths';
+import { atanAt, FAINT, type FilterUnit, KNOB, settled } from './filter';
 
 const LENGTH = 0;
 const HALF = 1;
@@ -19,6 +19,8 @@ const CEILING = 4;
 const DAMP_OPEN = 20000;
 /** Keeps an offset from piling up in the line. */
 const OFFSET_FREQ = 2;
+const LOG2_E = Math.LOG2E;
+const scratch = new Float64Array(3);
 
 export class Comb implements FilterUnit {
   private readonly now = new Float64Array(COEFFICIENTS);
@@ -29,10 +31,12 @@ export class Comb implements FilterUnit {
   private readonly mask: number;
   private readonly offsetShare: number;
   private readonly fadeStep: number;
+  private readonly open: number;
   private at = 0;
-  /** 0 reads the whole period, 1 the half one; between them while Feedback crosses 0. */
-  private odd = 0;
-  private oddGoal = 0;
+  /** 0 reads the whole period, 1 the half one; between them while Feedback crosses 0. Then where that is going. */
+  private readonly odd = new Float64Array(2);
+  /** Of the stretch, and the frames since anything was. */
+  private loudest = 0;
   private quiet = 0;
   private moving = false;
   private fresh = true;
@@ -45,22 +49,34 @@ export class Comb implements FilterUnit {
     this.mask = size - 1;
     this.offsetShare = 1 - exp((-2 * Math.PI * OFFSET_FREQ) / rate);
     this.fadeStep = 1 / (0.005 * rate);
+    this.open = exp((-2 * Math.PI * DAMP_OPEN) / rate);
   }
 
   tune(_mode: number, knobs: Float64Array): void {
     const { goal, rate } = this;
-    const freq = heldFreq(knobs[KNOB.freq], rate);
+    const freq = Math.min(0.45 * rate, knobs[KNOB.freq]);
     const fb = knobs[KNOB.fb];
     const share = Math.abs(fb);
     const w = (2 * Math.PI * freq) / rate;
-    const open = exp((-2 * Math.PI * DAMP_OPEN) / rate);
     // However dark, the pitch itself still rings.
     const darkest = Math.min(DAMP_OPEN, Math.max(500, 3 * freq));
-    const corner = DAMP_OPEN * exp2(knobs[KNOB.damp] * log2(darkest / DAMP_OPEN));
-    const closed = exp((-2 * Math.PI * corner) / rate);
-    const damp = Math.max(0, (closed - open) / (1 - open));
-    const late = atan((damp * sin(w)) / (1 - damp * cos(w))) / w;
-    const early = atan(OFFSET_FREQ / freq) / w;
+    scratch[0] = darkest / DAMP_OPEN;
+    log2At(scratch, 0);
+    scratch[0] *= knobs[KNOB.damp];
+    exp2At(scratch, 0);
+    scratch[0] *= (-2 * Math.PI * LOG2_E * DAMP_OPEN) / rate;
+    exp2At(scratch, 0);
+    const damp = Math.max(0, (scratch[0] - this.open) / (1 - this.open));
+    scratch[1] = w;
+    scratch[2] = w;
+    sinAt(scratch, 1);
+    cosAt(scratch, 2);
+    scratch[1] = (damp * scratch[1]) / (1 - damp * scratch[2]);
+    scratch[2] = OFFSET_FREQ / freq;
+    atanAt(scratch, 1);
+    atanAt(scratch, 2);
+    const late = scratch[1] / w;
+    const early = scratch[2] / w;
     const loop = LONGEST_RING * share * (2 - share);
     const period = rate / freq;
     goal[LENGTH] = Math.max(2, period - late + early);
@@ -69,23 +85,24 @@ export class Comb implements FilterUnit {
     goal[DAMP] = damp;
     // A comb that rings long would be far louder than a short one.
     goal[LEVEL] = Math.sqrt(Math.sqrt(1 - loop * loop));
-    this.oddGoal = fb < 0 ? 1 : 0;
+    this.odd[1] = fb < 0 ? 1 : 0;
     if (this.fresh) {
       this.now.set(goal);
-      this.odd = this.oddGoal;
+      this.odd[0] = this.odd[1];
       this.fresh = false;
     } else this.moving = true;
   }
 
   render(left: Float32Array, right: Float32Array | null, from: number, to: number): void {
     if (to <= from) return;
-    const { odd } = this;
-    let loudest = this.renderSide(left, this.lineLeft, 0, from, to);
+    const odd = this.odd[0];
+    this.loudest = 0;
+    this.renderSide(left, this.lineLeft, 0, from, to);
     if (right !== null) {
-      this.odd = odd;
-      loudest = Math.max(loudest, this.renderSide(right, this.lineRight, SIDE, from, to));
+      this.odd[0] = odd;
+      this.renderSide(right, this.lineRight, SIDE, from, to);
     }
-    this.quiet = loudest > FAINT ? 0 : this.quiet + to - from;
+    this.quiet = this.loudest > FAINT ? 0 : this.quiet + to - from;
     this.at = (this.at + to - from) & this.mask;
     if (this.moving) {
       this.now.set(this.goal);
@@ -93,8 +110,8 @@ export class Comb implements FilterUnit {
     }
   }
 
-  private renderSide(io: Float32Array, line: Float32Array, m: number, from: number, to: number): number {
-    const { now, goal, memory, mask, offsetShare, fadeStep, oddGoal } = this;
+  private renderSide(io: Float32Array, line: Float32Array, m: number, from: number, to: number): void {
+    const { now, goal, memory, mask, offsetShare, fadeStep } = this;
     const step = this.moving ? 1 / (to - from) : 0;
     let length = now[LENGTH];
     let half = now[HALF];
@@ -106,11 +123,12 @@ export class Comb implements FilterUnit {
     const loopStep = (goal[LOOP] - loop) * step;
     const dampStep = (goal[DAMP] - damp) * step;
     const levelStep = (goal[LEVEL] - level) * step;
-    let odd = this.odd;
+    const oddGoal = this.odd[1];
+    let odd = this.odd[0];
     let at = this.at;
     let dark = memory[m];
     let offset = memory[m + 1];
-    let loudest = 0;
+    let { loudest } = this;
     for (let i = from; i < to; i++) {
       length += lengthStep;
       half += halfStep;
@@ -119,24 +137,30 @@ export class Comb implements FilterUnit {
       level += levelStep;
       if (odd !== oddGoal) odd = odd < oddGoal ? Math.min(1, odd + fadeStep) : Math.max(0, odd - fadeStep);
       let heard = 0;
-      if (odd < 1) heard = (1 - odd) * readLine(line, mask, at, length);
-      if (odd > 0) heard += odd * readLine(line, mask, at, half);
+      for (let reader = odd < 1 ? 0 : 1; reader <= (odd > 0 ? 1 : 0); reader++) {
+        const back = reader === 0 ? length : half;
+        const whole = Math.floor(back);
+        const t = back - whole;
+        const u = 1 - t;
+        const k = at - whole;
+        heard +=
+          (reader === 0 ? 1 - odd : odd) *
+          ((line[k & mask] * u + line[(k - 1) & mask] * t) * (1 + t) * (2 - t) * 0.5 -
+            (line[(k + 1) & mask] * (2 - t) + line[(k - 2) & mask] * (1 + t)) * t * u * (1 / 6));
+      }
       dark = heard + damp * (dark - heard);
       offset += offsetShare * (dark - offset);
-      let back = (dark - offset) * loop * (1 - 2 * odd);
-      if (back > CEILING) back = CEILING;
-      else if (back < -CEILING) back = -CEILING;
-      const written = settled(io[i] + back);
+      const back = (dark - offset) * loop * (1 - 2 * odd);
+      const written = settled(io[i] + Math.min(CEILING, Math.max(-CEILING, back)));
       line[at] = written;
       at = (at + 1) & mask;
-      const size = Math.abs(written);
-      if (size > loudest) loudest = size;
+      loudest = Math.max(loudest, Math.abs(written));
       io[i] = dark * level;
     }
     memory[m] = settled(dark);
     memory[m + 1] = settled(offset);
-    this.odd = odd;
-    return loudest;
+    this.odd[0] = odd;
+    this.loudest = loudest;
   }
 
   clear(): void {
@@ -156,22 +180,4 @@ export class Comb implements FilterUnit {
   isIdle(): boolean {
     return this.quiet >= this.now[LENGTH];
   }
-}
-
-/** The line `back` frames ago, at least 2, between frames through the four nearest. Never louder than what lies there. */
-export function readLine(line: Float32Array, mask: number, at: number, back: number): number {
-  const whole = Math.floor(back);
-  const t = back - whole;
-  const i = at - whole;
-  const newer = line[(i + 1) & mask];
-  const a = line[i & mask];
-  const b = line[(i - 1) & mask];
-  const older = line[(i - 2) & mask];
-  const u = 1 - t;
-  const tu = t * u;
-  return (
-    a * u * (1 + t) * (2 - t) * 0.5 +
-    b * t * (2 - t) * (1 + t) * 0.5 -
-    (newer * (2 - t) + older * (1 + t)) * tu * (1 / 6)
-  );
 }

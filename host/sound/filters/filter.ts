@@ -44,15 +44,10 @@ export function settled(x: number): number {
 /** Below this a memory is silence. */
 export const FAINT = 1e-5;
 
-/** Frequencies stay clear of half the rate, where every coefficient blows up. */
-export function heldFreq(freq: number, rate: number): number {
-  const top = 0.45 * rate;
-  return Math.min(top, Math.max(1, freq));
-}
-
-/** Arc tangent to 8 digits: what tunes a filter does not need more. */
-export function atan(x: number): number {
-  const a = x < 0 ? -x : x;
+/** Arc tangent to 8 digits, in place: what tunes a filter does not need more. */
+export function atanAt(io: Float64Array, at: number): void {
+  const x = io[at];
+  const a = Math.abs(x);
   const flipped = a > 1;
   const t = flipped ? 1 / a : a;
   const s = t * t;
@@ -69,24 +64,32 @@ export function atan(x: number): number {
                     (0.1065626393 +
                       s * (-0.07528964 + s * (0.0429096138 + s * (-0.0161657367 + s * 0.0028662257))))))));
   const angle = flipped ? Math.PI / 2 - near : near;
-  return x < 0 ? -angle : angle;
+  io[at] = x < 0 ? -angle : angle;
 }
 
-/** Lets a sound in from `share` of its level on, all of it after `frames`. Answers the share reached. */
-export function fadeIn(
-  left: Float32Array,
-  from: number,
-  to: number,
-  share: number,
-  frames: number,
-  right: Float32Array | null,
-): number {
-  const step = 1 / frames;
-  let level = share;
+/** A share of a sound, and by how much it grows in a frame: what `blend` and `fadeIn` start from. */
+export const share = new Float64Array(2);
+
+/** `io` becomes the share of itself and the rest of `other`, which lies at 0. The share stays at 1 once it is there. */
+export function blend(io: Float32Array, other: Float32Array, from: number, frames: number): void {
+  const step = share[1];
+  let mix = share[0];
+  for (let i = 0; i < frames; i++) {
+    mix += step;
+    if (mix > 1) mix = 1;
+    const dry = other[i];
+    io[from + i] = dry + mix * (io[from + i] - dry);
+  }
+}
+
+/** Lets a sound in, and leaves in `share` how much of it has got through. */
+export function fadeIn(left: Float32Array, right: Float32Array | null, from: number, to: number): void {
+  const step = share[1];
+  let level = share[0];
   for (let i = from; i < to; i++) {
     level = Math.min(1, level + step);
     left[i] *= level;
     if (right !== null) right[i] *= level;
   }
-  return level;
+  share[0] = level;
 }

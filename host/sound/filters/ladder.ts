@@ -3,8 +3,8 @@
  * loop is bent by x / sqrt(1 + x^2), which is why it can sing and growl but never run away.
  */
 import { FILTER_TYPE_IDS } from '../../../vocabulary/index';
-import { exp2, log2, tan } from '../maths';
-import { atan, FAINT, type FilterUnit, heldFreq, KNOB, settled } from './filter';
+import { exp2At, log2, log2At, tanAt } from '../maths';
+import { atanAt, FAINT, type FilterUnit, KNOB, settled } from './filter';
 
 /** Places in the coefficients that glide. */
 const STAGE = 0;
@@ -19,6 +19,7 @@ const SIDE = 5;
 /** With Growl at 0 a full-scale wave is bent by this much less than it could be. */
 const CLEAN = 0.25;
 const GROWL_OCTAVES = log2(24);
+const scratch = new Float64Array(2);
 
 export class Ladder implements FilterUnit {
   private readonly now = new Float64Array(COEFFICIENTS);
@@ -33,31 +34,41 @@ export class Ladder implements FilterUnit {
 
   tune(mode: number, knobs: Float64Array): void {
     const { goal, taps, rate } = this;
-    const freq = heldFreq(knobs[KNOB.freq], rate);
+    const freq = Math.min(0.45 * rate, knobs[KNOB.freq]);
     const q = knobs[KNOB.q];
     // 1 is where it starts to sing; the relation between peak and bass is about q below that.
     const singing = q <= 0.25 ? 0 : (1.075 * (q - 0.25)) / (q + 1);
     // The high-pass in the feedback pulls the song upwards, so the stages are set lower by as much.
     const bite = 0.8 * knobs[KNOB.fbHp] + 2 / freq;
-    const stageRatio = 1 / tan((Math.PI + atan(bite)) / 4);
+    scratch[0] = bite;
+    atanAt(scratch, 0);
+    scratch[0] = (Math.PI + scratch[0]) / 4;
+    scratch[1] = (Math.PI * freq) / rate;
+    tanAt(scratch, 0);
+    tanAt(scratch, 1);
+    const stageRatio = 1 / scratch[0];
     const reach = 1 + 1 / (stageRatio * stageRatio);
     const k = singing * reach * reach * Math.sqrt(1 + bite * bite);
-    const t = tan((Math.PI * freq) / rate);
+    const t = scratch[1];
     const g = t * stageRatio;
     const stage = g / (1 + g);
     const gBite = t * bite;
     const hp = gBite / (1 + gBite);
-    const drive = CLEAN * exp2(knobs[KNOB.drive] * GROWL_OCTAVES);
-    const comp = knobs[KNOB.comp];
     const low = mode !== FILTER_TYPE_IDS.ladderhp && mode !== FILTER_TYPE_IDS.ladderbp;
     const loss = Math.sqrt(1 + 4 * singing);
-    const body = low ? loss * exp2(comp * log2(loss)) : exp2(comp * log2(loss));
+    const growl = knobs[KNOB.drive] * GROWL_OCTAVES;
+    scratch[0] = loss;
+    log2At(scratch, 0);
+    scratch[0] = growl + knobs[KNOB.comp] * scratch[0];
+    scratch[1] = -0.65 * growl;
+    exp2At(scratch, 0);
+    exp2At(scratch, 1);
     goal[STAGE] = stage;
     goal[LOOP] = k * (1 - hp);
     goal[SOLVE] = 1 / (1 + k * (1 - hp) * stage * stage * stage * stage);
     goal[BITE] = hp;
-    goal[IN] = drive * body;
-    goal[OUT] = exp2(-0.65 * knobs[KNOB.drive] * GROWL_OCTAVES) / CLEAN;
+    goal[IN] = CLEAN * scratch[0] * (low ? loss : 1);
+    goal[OUT] = scratch[1] / CLEAN;
     if (low) {
       taps.fill(0);
       taps[4] = 1;

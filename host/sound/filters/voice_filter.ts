@@ -5,7 +5,7 @@
 import { FILTER_TYPE_IDS } from '../../../vocabulary/index';
 import { Allpass } from './allpass';
 import { Comb } from './comb';
-import { type FilterUnit, fadeIn, KNOB, KNOB_COUNT, STRETCH } from './filter';
+import { blend, type FilterUnit, fadeIn, KNOB, KNOB_COUNT, STRETCH, share } from './filter';
 import { Formant } from './formant';
 import { Ladder } from './ladder';
 import { Modal } from './modal';
@@ -198,13 +198,18 @@ export class VoiceFilter {
     if (right !== null) for (let i = 0; i < frames; i++) dryRight[i] = right[from + i];
     this.enter(unit, left, right, from, to);
     unit.render(left, right, from, to);
-    blend(left, dryLeft, from, frames, mix, step);
-    if (right !== null) blend(right, dryRight, from, frames, mix, step);
+    share[0] = mix;
+    share[1] = step;
+    blend(left, dryLeft, from, frames);
+    if (right !== null) blend(right, dryRight, from, frames);
   }
 
   private enter(unit: FilterUnit, left: Float32Array, right: Float32Array | null, from: number, to: number): void {
     if (this.entry === 1 || unit !== this.unit) return;
-    this.entry = fadeIn(left, from, to, this.entry, this.fadeFrames, right);
+    share[0] = this.entry;
+    share[1] = 1 / this.fadeFrames;
+    fadeIn(left, right, from, to);
+    this.entry = share[0];
   }
 
   /** Both units run on the same input while one gives way to the other. */
@@ -216,10 +221,10 @@ export class VoiceFilter {
     this.renderMixed(this.oldUnit, oldLeft, right === null ? null : oldRight, 0, frames);
     this.mix = mix;
     this.renderMixed(this.unit, left, right, from, to);
-    const share = 1 - this.fade / this.fadeFrames;
-    const step = 1 / this.fadeFrames;
-    blend(left, oldLeft, from, frames, share, step);
-    if (right !== null) blend(right, oldRight, from, frames, share, step);
+    share[0] = 1 - this.fade / this.fadeFrames;
+    share[1] = 1 / this.fadeFrames;
+    blend(left, oldLeft, from, frames);
+    if (right !== null) blend(right, oldRight, from, frames);
     this.fade = Math.max(0, this.fade - frames);
     if (this.fade === 0) this.endFade();
   }
@@ -237,16 +242,5 @@ export class VoiceFilter {
 
   isIdle(): boolean {
     return this.fade === 0 && (this.unit === null || this.unit.isIdle());
-  }
-}
-
-/** `io` becomes the share `mix` of itself and the rest of `other`, the share moving by `step` a frame, up to 1. */
-function blend(io: Float32Array, other: Float32Array, from: number, frames: number, mix: number, step: number): void {
-  let share = mix;
-  for (let i = 0; i < frames; i++) {
-    share += step;
-    if (share > 1) share = 1;
-    const dry = other[i];
-    io[from + i] = dry + share * (io[from + i] - dry);
   }
 }

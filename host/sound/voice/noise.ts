@@ -2,8 +2,11 @@
  * Noise: white in the middle of Tone, darker below and brighter above, and thinned by Density into single clicks. It is
  * as loud in an export at a higher rate as it is live.
  */
-import { exp, exp2 } from '../maths';
+import { exp2At } from '../maths';
 import { OSC } from '../slots';
+
+const LOG2_E = Math.LOG2E;
+const scratch = new Float64Array(1);
 
 export class NoiseState {
   readonly seeds: Int32Array;
@@ -21,9 +24,12 @@ export class NoiseState {
   }
 }
 
-/** Coefficient of a one-pole filter. */
-function pole(hertz: number, rate: number): number {
-  return 1 - exp((-2 * Math.PI * Math.min(hertz, 0.45 * rate)) / rate);
+/** Turns octaves above `hertz` into the coefficient of a one-pole filter there. */
+function poleAt(io: Float64Array, at: number, hertz: number, rate: number): void {
+  exp2At(io, at);
+  io[at] = (-2 * Math.PI * LOG2_E * Math.min(hertz * io[at], 0.45 * rate)) / rate;
+  exp2At(io, at);
+  io[at] = 1 - io[at];
 }
 
 /** Tone and Density are those of the oscillator whose values begin at `at`. */
@@ -51,7 +57,9 @@ export function renderNoise(
     }
   } else {
     // A click's loudness is not tied to the rate: it is one frame at any.
-    const chance = (20 * exp2(density * 9.965784284662087)) / rate;
+    scratch[0] = density * 9.965784284662087;
+    exp2At(scratch, 0);
+    const chance = (20 * scratch[0]) / rate;
     const scale = 1 / (chance * 2147483648);
     for (let n = from; n < to; n++) {
       seed ^= seed << 13;
@@ -66,7 +74,9 @@ export function renderNoise(
   let memory = state.memory[i];
   // Either filter starts out at the edge of hearing, so that the middle of the knob is seamless.
   const dark = tone < 0;
-  const c = dark ? pole(20000 * exp2(6.643856189774724 * tone), rate) : pole(20 * exp2(8.643856189774723 * tone), rate);
+  scratch[0] = tone * (dark ? 6.643856189774724 : 8.643856189774723);
+  poleAt(scratch, 0, dark ? 20000 : 20, rate);
+  const c = scratch[0];
   // Half of what the darkness takes away is given back.
   const lift = dark ? Math.sqrt(Math.sqrt((2 - c) / c)) : 1;
   for (let n = from; n < to; n++) {

@@ -287,18 +287,18 @@ export class Voice {
     }
     if (!flows) return;
     const left = doorsLeft[door];
+    const gain = envelope.level * velocity;
     if (!stereo) {
       const { middle } = out;
       out.hasMiddle = true;
       if (steady) {
-        const gain = envelope.level * velocity;
         for (let n = from; n < to; n++) middle[n] += left[n] * gain;
       } else for (let n = from; n < to; n++) middle[n] += left[n] * loudness[n];
       return;
     }
     const right = doorsRight[door];
     const { left: outLeft, right: outRight } = out;
-    if (steady) loudness.fill(envelope.level * velocity, from, to);
+    if (steady) for (let n = from; n < to; n++) loudness[n] = gain;
     for (let n = from; n < to; n++) {
       outLeft[n] += left[n] * loudness[n];
       outRight[n] += right[n] * loudness[n];
