@@ -33,7 +33,7 @@ export const KIT: {
     compRelease: 0.18,
     compDetect: 0.8,
     compAutoMakeup: 0,
-    compGain: 1.12,
+    compGain: 1.08,
     insert2Type: 'saturation',
     insert2Param1: 0.15,
     insert2Tone: 1,

@@ -106,8 +106,8 @@ const home: Pattern = {
       beats: 4,
       swing: SWING,
       cells: [
-        { at: 0, notes: [67, 69, 74], velocity: 0.7, length: 8 },
-        { at: 8, notes: [70], velocity: 0.6, length: 4 },
+        { at: 0, notes: [67, 72, 74], velocity: 0.7, length: 8 },
+        { at: 8, notes: [77], velocity: 0.55, length: 4 },
         {
           at: 12,
           notes: [67],
@@ -195,8 +195,8 @@ const away: Pattern = {
       beats: 4,
       swing: SWING,
       cells: [
-        { at: 0, notes: [67, 72, 74], velocity: 0.7, length: 8 },
-        { at: 8, notes: [79], velocity: 0.6, length: 4 },
+        { at: 0, notes: [72, 74, 79], velocity: 0.65, length: 8 },
+        { at: 8, notes: [77], velocity: 0.55, length: 4 },
         { at: 12, notes: [74], velocity: 0.6, length: 4 },
       ],
     },

@@ -38,7 +38,7 @@ const snare: Sound = {
     filterFreq: 700,
     filterQ: 0.7,
     filter2Type: 'lowpass',
-    filter2Freq: 11000,
+    filter2Freq: 9000,
     filter2Q: 0.6,
     effectType: 'saturation',
     effectParam1: 0.5,
@@ -126,7 +126,7 @@ const openHat: Sound = {
     chokeGroup: 1,
     pan: 0.2,
     reverbSend: 0.08,
-    gain: 0.42,
+    gain: 0.38,
   },
 };
 
@@ -176,7 +176,7 @@ const shaker: Sound = {
     voiceAttack: 0.014,
     voiceDecay: 0.07,
     pan: -0.3,
-    gain: 0.35,
+    gain: 0.31,
   },
 };
 

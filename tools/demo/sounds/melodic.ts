@@ -161,6 +161,7 @@ const keys: Sound = {
     arpEnabled: 1,
     arpType: 2,
     arpRate: 5,
+    arpOctave: 2,
     arpGate: 0.6,
     arpPulses: 5,
     arpLength: 8,
