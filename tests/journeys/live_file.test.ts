@@ -144,6 +144,32 @@ test('behind a damaged save stand the one before it and the log', async () => {
   const { page, found } = await start(context);
   expect(found).toMatchObject({ ok: true, source: 'previous' });
   expect(await nameNow(page)).toBe('Second');
+
+  // And once more: the save that reads was not pushed out by the damaged one.
+  await rename(page, 'Third');
+  await save(page);
+  await leave(page);
+  await tamper(context, ({ newest }) => ({ newest: damaged(newest) }));
+  const again = await start(context);
+  expect(again.found).toMatchObject({ ok: true, source: 'previous' });
+  expect(await nameNow(again.page)).toBe('Third');
+});
+
+test('a full disk is told once, and forgotten with the next save', async () => {
+  const { page, context } = await start(await newContext());
+  const session = await context.newCDPSession(page);
+  const quota = (quotaSize?: number) =>
+    session.send('Storage.overrideQuotaForOrigin', { origin: inject('origin'), quotaSize });
+  await quota(1);
+  for (const name of ['Lost', 'Also lost']) {
+    await rename(page, name);
+    expect(await page.evaluate(() => app._saveState())).toMatchObject({ ok: false, refused: false });
+  }
+  await page.waitForSelector('#save-error-badge:not(.hidden)');
+  expect(await page.locator('.knob-dialog-msg:has-text("could not write to its storage")').count()).toBe(1);
+  await quota();
+  expect(await page.evaluate(() => app._saveState())).toMatchObject({ ok: true });
+  await page.waitForSelector('#save-error-badge', { state: 'hidden' });
 });
 
 test('what does not read is not written over: after a New its bytes are among the copies', async () => {

@@ -135,6 +135,8 @@ export class LiveFile {
       const document = this.read(save);
       if (document.ok) {
         const rows = logged.filter(({ key }) => Number(key) > save.row).map(({ value }) => value);
+        // The next save pushes back what reads, with the log behind it, never the damaged one.
+        this.newest = { ...save, number: newest.number };
         return { source, save, document, rows };
       }
       worst ??= document;
