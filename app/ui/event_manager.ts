@@ -51,17 +51,17 @@ export class EventManager {
 
   /** Takes every listener registered on the element and below it. */
   clean(el: Element): void {
-    const waiting: Element[] = [el];
-    for (let next = waiting.pop(); next; next = waiting.pop()) {
-      const list = this.registered.get(next);
-      if (list) {
-        const deferred = this.held.get(next);
-        if (deferred) deferred.push(...list);
-        else detach(next, list);
-        this.registered.delete(next);
-      }
-      waiting.push(...next.children);
-    }
+    this.cleanOne(el);
+    for (const part of el.querySelectorAll('*')) this.cleanOne(part);
+  }
+
+  private cleanOne(el: Element): void {
+    const list = this.registered.get(el);
+    if (!list) return;
+    const deferred = this.held.get(el);
+    if (deferred) deferred.push(...list);
+    else detach(el, list);
+    this.registered.delete(el);
   }
 }
 

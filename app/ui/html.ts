@@ -18,7 +18,7 @@ export function createEl<K extends keyof SVGElementTagNameMap>(
 ): SVGElementTagNameMap[K];
 export function createEl(name: string, attrs?: ElAttrs | null, appendTo?: Node | null, ns?: string): Element {
   const el = ns ? document.createElementNS(ns, name) : document.createElement(name);
-  for (const [key, value] of Object.entries(attrs ?? {})) el.setAttribute(key, String(value));
+  if (attrs) for (const key of Object.keys(attrs)) el.setAttribute(key, String(attrs[key]));
   appendTo?.appendChild(el);
   return el;
 }

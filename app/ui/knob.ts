@@ -54,6 +54,22 @@ const DOUBLE_TAP_KNOB_MS = 350;
 /** The arc around the body that shows, at arm's length, how far the knob is turned: 270 degrees over the top. */
 const TRAVEL = 'M8.82 29.18A14.4 14.4 0 1 1 29.18 29.18';
 
+/** Drawn once and copied from then on: a voice has eighty knobs. The pointer lies at angle 0. */
+let blank: HTMLElement | null = null;
+
+function drawBlank(): HTMLElement {
+  const el = createEl('div', { class: 'knob-wrap' });
+  const svg = createEl('svg', { class: 'knob-canvas', viewBox: '0 0 38 38', width: 38, height: 38 }, el, SVG_NS);
+  createEl('path', { class: 'knob-travel', d: TRAVEL }, svg, SVG_NS);
+  createEl('path', { class: 'knob-turned', d: TRAVEL, pathLength: 1 }, svg, SVG_NS);
+  createEl('circle', { class: 'knob-ring', cx: 19, cy: 19, r: 12, fill: 'url(#knobBody)' }, svg, SVG_NS);
+  createEl('line', { class: 'knob-pointer', x1: 26, y1: 19, x2: 29, y2: 19 }, svg, SVG_NS);
+  createEl('circle', { class: 'knob-status', cx: 31, cy: 7, r: 2 }, svg, SVG_NS);
+  textEl('div', 'knob-label', '', el);
+  textEl('div', 'knob-value', '', el);
+  return el;
+}
+
 /** A finger or the mouse on the knob. */
 interface Press {
   readonly finger: number | 'mouse';
@@ -108,19 +124,20 @@ export class Knob<V = number> {
     this.ccByPosition = ccPositionStep(options.values) !== null;
     this.format = options.format;
 
-    this.el = createEl('div', { class: 'knob-wrap' }, container);
-    this.svg = createEl('svg', { class: 'knob-canvas', viewBox: '0 0 38 38', width: 38, height: 38 }, this.el, SVG_NS);
-    createEl('path', { class: 'knob-travel', d: TRAVEL }, this.svg, SVG_NS);
-    this.turned = createEl('path', { class: 'knob-turned', d: TRAVEL, pathLength: 1 }, this.svg, SVG_NS);
-    createEl('circle', { class: 'knob-ring', cx: 19, cy: 19, r: 12, fill: 'url(#knobBody)' }, this.svg, SVG_NS);
-    this.pointer = createEl('line', { class: 'knob-pointer' }, this.svg, SVG_NS);
-    createEl('circle', { class: 'knob-status', cx: 31, cy: 7, r: 2 }, this.svg, SVG_NS);
-    this.caption = textEl('div', 'knob-label', label, this.el);
-    this.readout = textEl('div', 'knob-value', '', this.el);
+    this.el = (blank ??= drawBlank()).cloneNode(true) as HTMLElement;
+    const [svg, caption, readout] = this.el.children;
+    const [, turned, , pointer] = svg.children;
+    this.svg = svg as SVGSVGElement;
+    this.turned = turned as SVGPathElement;
+    this.pointer = pointer as SVGLineElement;
+    this.caption = caption as HTMLElement;
+    this.readout = readout as HTMLElement;
+    caption.textContent = label;
 
     this.value = value;
     this.setValue(value as KnobValue);
     this._bindEvents();
+    container.append(this.el);
   }
 
   setLabel(text: string): void {
@@ -198,11 +215,7 @@ export class Knob<V = number> {
 
   _draw(): void {
     const position = clampTo(this._valueToNorm(this.value as KnobValue) || 0, 0, 1);
-    const angle = (0.75 + position * 1.5) * Math.PI;
-    const cos = Math.cos(angle);
-    const sin = Math.sin(angle);
-    const ends = { x1: 19 + 7 * cos, y1: 19 + 7 * sin, x2: 19 + 10 * cos, y2: 19 + 10 * sin };
-    for (const [name, end] of Object.entries(ends)) this.pointer.setAttribute(name, end.toFixed(3));
+    this.pointer.setAttribute('transform', `rotate(${(135 + 270 * position).toFixed(1)} 19 19)`);
     this.turned.setAttribute('stroke-dasharray', `${position.toFixed(4)} 2`);
     this.readout.textContent = this._readoutText();
   }

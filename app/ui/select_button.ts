@@ -17,6 +17,15 @@ const STYLE = `
   .sel-btn-marker { flex: none; margin-left: 0.25em; opacity: 0.7; }
 `;
 
+/** Read once, for the dozens of selects of a form. */
+let look: CSSStyleSheet | null = null;
+
+function sheetOf(css: string): CSSStyleSheet {
+  const sheet = new CSSStyleSheet();
+  sheet.replaceSync(css);
+  return sheet;
+}
+
 // Modules that only pass the class on are loaded without a page too, by unit tests.
 const PageElement = globalThis.HTMLElement ?? (class {} as typeof HTMLElement);
 
@@ -33,7 +42,7 @@ export class SelectButton extends PageElement {
   constructor() {
     super();
     const shadow = this.attachShadow({ mode: 'open' });
-    createEl('style', null, shadow).textContent = STYLE;
+    shadow.adoptedStyleSheets = [(look ??= sheetOf(STYLE))];
     this.labelPart = createEl('span', { class: 'sel-btn-label' }, shadow);
     createEl('span', { class: 'sel-btn-marker', 'aria-hidden': 'true' }, shadow).textContent = '▾';
     this.addEventListener('click', () => this._openDialog());
@@ -164,8 +173,8 @@ export function createSelect(
 
 /** Adds a choice to a `select-button` or to a group in one. */
 export function addOption(parent: Element, value: string | number, text: string): HTMLOptionElement {
-  const option = textEl('option', '', text, parent);
-  option.value = String(value);
+  const option = new Option(text, String(value));
+  parent.append(option);
   return option;
 }
 

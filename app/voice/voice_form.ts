@@ -36,7 +36,7 @@ export class VoiceForm {
 
   /** The same for the value that a select has just taken, before the store has it. */
   activeWith(key: string, value: ParamValue): ReadonlySet<string> {
-    return this.activeFor({ [key]: value });
+    return value === this.val(key) ? this.active : this.activeFor({ [key]: value });
   }
 
   val(key: string): ParamValue | undefined {
