@@ -137,6 +137,34 @@ test('oscillator and machine bring their knobs, picked by finger', async () => {
   expect(errors).toEqual([]);
 });
 
+test('a lane owns its knob until it is removed, and one undo brings back both', async () => {
+  const { page, fingers, param, errors } = await openSynth();
+  const lane = () => page.evaluate(() => app._lanesOf(app._curSlot, 0)!.map(({ id }) => id));
+  const locked = page.locator('.knob-lane-locked .knob-label');
+  await page.evaluate(async () => {
+    const points = [0, 0.5].map((t) => ({ t, v: t, b: 0 }));
+    const added = { target: 'filterFreq', stepCount: 16, lengthBeats: 4, snapToSteps: false, points };
+    app._emitSlotTrackEdit('addLane', app._viewPattern, app._selTrack, { lane: added });
+    app._renderSidebarAfterEdit();
+  });
+  await expect.poll(() => locked.allTextContents()).toEqual(['Freq']);
+  await fingers.drag(knob(page, 'Filter 1', 'Freq').locator('svg'), 0, 120);
+  await page.waitForTimeout(300);
+  expect(await param('filterFreq')).toBe(12000);
+
+  const [id] = await lane();
+  await page.evaluate((id) => {
+    app._removeAutomationLane(app._selTrack!, id);
+    app._scheduleSidebarRender();
+  }, id);
+  await expect.poll(() => locked.count()).toBe(0);
+  await page.waitForFunction(() => (app._snap('history')?.undoDepth ?? 0) > 0);
+  await page.tap('#undo-btn');
+  await expect.poll(lane).toEqual([id]);
+  await expect.poll(() => locked.allTextContents()).toEqual(['Freq']);
+  expect(errors).toEqual([]);
+});
+
 test('a value is typed', async () => {
   const { page, fingers, param } = await openSynth();
   await fingers.doubleTap(knob(page, 'Filter 1', 'Q').locator('svg'));
