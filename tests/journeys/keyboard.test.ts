@@ -35,7 +35,7 @@ const frame = (page: Page) => page.evaluate(() => new Promise((done) => requestA
 async function openRibbon(size: OpenOptions['size'] = 'phone') {
   const { page, context, errors } = await openApp({ size, before: listen });
   onTestFinished(() => context.close());
-  await page.waitForSelector('#steps-area:not(.steps-area-pending) .seq-add-row');
+  await page.waitForSelector('#steps-area:not(.steps-area-pending) :is(.seq-pad-btn, .seq-empty)');
   await page.evaluate(async () => {
     const send = (edit: object) => new Promise((done) => app.engine.applyEdit(JSON.stringify(edit), done));
     while (app._trackCount > 0) {
@@ -202,6 +202,22 @@ test('what a key does follows from what plays, records and is selected', async (
   expect(await tapIn({ playing, recording: true, selectedStep })).toEqual(['+60 rec 60 -60 rec end 60', 0]);
   expect(await tapIn({ playing, selectedStep, silentStepEntry: true })).toEqual(['', 1]);
   expect(await tapIn({ selectedStep, silentStepEntry: true })).toEqual(['+60 -60', 0]);
+});
+
+test('a double tap on Acct asks for both velocities, and leaves the accent as it was', async () => {
+  const { page } = await openRibbon('smallPhone');
+  const accent = () => page.evaluate(() => [app.kbAccent, app.kbLowVelocity, app.kbAccentVelocity]);
+  expect(await accent()).toEqual([true, 0.4, 0.8]);
+  await page.tap('#kb-accent-btn');
+  expect(await accent()).toEqual([false, 0.4, 0.8]);
+  await page.waitForTimeout(460);
+  // Two taps at once: between real ones a busy machine may take its time.
+  await page.$eval('#kb-accent-btn', (button) => [1, 2].map(() => (button as HTMLElement).click()));
+  const [low, high] = await page.locator('.knob-dialog-input').all();
+  await high.fill('1.5');
+  await low.fill('');
+  await low.press('Enter');
+  expect(await accent()).toEqual([false, 0.4, 1]);
 });
 
 test('fingers that the system takes away end their notes, and it is explained once', async () => {
