@@ -13,7 +13,7 @@ type Entry = readonly [head: number, span: number];
 async function openGrid(size: OpenOptions['size'], length: number, ...entries: Entry[]) {
   const { page, context, errors } = await openApp({ size });
   onTestFinished(() => context.close());
-  await page.waitForSelector('#steps-area:not(.steps-area-pending) .seq-add-row');
+  await page.waitForSelector('#steps-area:not(.steps-area-pending) .seq-pad-row');
   await page.evaluate(
     async ([steps, made]) => {
       const send = (edit: object) => new Promise((done) => app.engine.applyEdit(JSON.stringify(edit), done));

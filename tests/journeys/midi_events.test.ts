@@ -10,7 +10,7 @@ declare const app: PelmatraApp;
 /** Two patterns, and a track whose first step is selected. Notes every command that leaves for the transport. */
 async function openListening() {
   const { page, errors } = await openApp({ size: 'landscape' });
-  await page.waitForSelector('#steps-area:not(.steps-area-pending) .seq-add-row');
+  await page.waitForSelector('#steps-area:not(.steps-area-pending) .seq-pad-row');
   const track = await page.evaluate(async () => {
     const send = (edit: object) => new Promise((done) => app.engine.applyEdit(JSON.stringify(edit), done));
     const kitId = app._curKitId();

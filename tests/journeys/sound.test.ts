@@ -12,22 +12,25 @@ declare const app: PelmatraApp;
 const RATE = 48000;
 const demo = demoStore();
 
-test('Play is heard at the first start and moves the playhead, Stop silences it', async () => {
+test('the first key pressed is heard, Play moves the playhead, and Stop silences it all', async () => {
   const { page, errors } = await openApp({ size: 'landscape' });
-  await page.waitForSelector('.seq-step');
+  await page.waitForFunction(() => 'app' in globalThis && app.selectedPad === 0);
   /** The loudest sample of a while; the question before it wakes the meter. */
-  const loudest = () =>
-    page.evaluate(async () => {
+  const loudest = (looks = 20) =>
+    page.evaluate(async (looks) => {
       const peak = () => new Promise<number>((done) => app.engine.masterPeak(done));
       await peak();
       let most = 0;
-      for (let look = 0; look < 20; look++) {
+      for (let look = 0; look < looks; look++) {
         await new Promise((next) => setTimeout(next, 25));
         most = Math.max(most, await peak());
       }
       return most;
-    });
+    }, looks);
   expect(await loudest()).toBe(0);
+  const first = loudest(100);
+  await page.tap('.kb-white >> nth=3');
+  expect(await first).toBeGreaterThan(0.01);
   await page.tap('#play-btn');
   for (const step of ['1', '2']) await page.waitForSelector(`.seq-step.playing[data-step="${step}"]`);
   expect(await loudest()).toBeGreaterThan(0.01);

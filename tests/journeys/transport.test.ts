@@ -12,7 +12,7 @@ declare const app: PelmatraApp;
 async function openPatterns(patterns: number, size: OpenOptions['size'] = 'landscape') {
   const opened = await openApp({ size });
   const { page } = opened;
-  await page.waitForSelector('#steps-area:not(.steps-area-pending) .seq-add-row');
+  await page.waitForSelector('#steps-area:not(.steps-area-pending) .seq-pad-row');
   const ids = await page.evaluate(async (count) => {
     const send = (edit: object) => new Promise((done) => app.engine.applyEdit(JSON.stringify(edit), done));
     while (app._trackCount > 0) {

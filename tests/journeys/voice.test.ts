@@ -184,3 +184,28 @@ test('a track is renamed, also when the next tap is on the grid', async () => {
   await expect.poll(() => page.locator('.seq-pad-btn').first().textContent()).toBe('Night bus');
   await page.locator('.sb-tab.active:has-text("Step")').waitFor();
 });
+
+test('a step gets another note, another pitch and a chance, a slide being one undo entry', async () => {
+  const { page, fingers, errors } = await openSynth('laptop');
+  const cell = page.locator('.seq-step[data-step="4"]').first();
+  const notes = page.locator('.step-note-edit');
+  await fingers.tap(cell);
+  await expect.poll(() => notes.count()).toBe(1);
+  await fingers.tap(page.locator('.note-add-btn'));
+  await expect.poll(() => notes.count()).toBe(2);
+
+  await fingers.tap(notes.first().locator('select-button.sb-note-sel'));
+  await fingers.tap(page.locator('.sel-dialog-opt', { hasText: 'G5 (79)' }));
+  await expect.poll(() => cell.textContent()).toContain('G5');
+
+  const steps = await undoDepth(page);
+  const chance = page.locator('.sb-range-wrap', { hasText: 'Chance %' }).first();
+  await fingers.drag(chance.locator('input'), -60, 0);
+  const stored = () => page.evaluate(() => app._stepAt(app._stepTarget())!.chance);
+  await expect.poll(stored).toBeLessThan(60);
+  await expect.poll(() => undoDepth(page)).toBe(steps + 1);
+
+  await fingers.tap(notes.nth(1).locator('.step-note-del'));
+  await expect.poll(() => notes.count()).toBe(1);
+  expect(errors).toEqual([]);
+});
