@@ -34,18 +34,28 @@ interface Share {
   readonly slow: number;
 }
 
+/**
+ * Milliseconds of work so far. Under Node they are the processor's own, so that other programs count less; a page has the
+ * clock alone.
+ */
+function worked(): number {
+  const used = globalThis.process?.cpuUsage();
+  return used ? (used.user + used.system) / 1000 : performance.now();
+}
+
 function shareOf(render: Render, seconds: number): Share {
   const left = new Float32Array(QUANTUM);
   const right = new Float32Array(QUANTUM);
   const times = new Float64Array(Math.floor((seconds * RATE) / QUANTUM));
+  const before = worked();
   for (let at = 0; at < times.length; at++) {
     const start = performance.now();
     render(left, right, QUANTUM);
     times[at] = performance.now() - start;
   }
-  const sum = times.reduce((one, other) => one + other, 0);
+  const mean = (worked() - before) / times.length / QUANTUM_MS;
   times.sort();
-  return { mean: sum / times.length / QUANTUM_MS, slow: times[Math.floor(times.length * 0.999)] / QUANTUM_MS };
+  return { mean, slow: times[Math.floor(times.length * 0.999)] / QUANTUM_MS };
 }
 
 /** The calmest of several runs: other programs only ever add. */
@@ -169,9 +179,9 @@ function offline(project: Project): number {
   const speeds = [0, 1, 2].flatMap(() =>
     project.patterns.map(({ id }) => {
       const frames = player.armPattern(id, null);
-      const start = performance.now();
+      const start = worked();
       for (let at = 0; at < frames; at += left.length) player.render(left, right, left.length);
-      return ((frames / RATE) * 1000) / (performance.now() - start);
+      return ((frames / RATE) * 1000) / (worked() - start);
     }),
   );
   return Math.max(...speeds);
