@@ -91,8 +91,11 @@ async function takeBack(page: Page): Promise<void> {
   });
 }
 
-const gaps = (page: Page): Promise<number> =>
-  page.evaluate(() => new Promise((done) => app.engine.getStats(({ xrunCount }) => done(xrunCount ?? 0))));
+/** The audio thread tells its gaps once a second. */
+async function gapsSoFar(page: Page): Promise<number> {
+  await page.waitForTimeout(1100);
+  return page.evaluate(() => new Promise((done) => app.engine.getStats(({ xrunCount }) => done(xrunCount ?? 0))));
+}
 
 const isHeard = (page: Page): Promise<boolean> =>
   page.evaluate(async () => {
@@ -120,6 +123,8 @@ export async function soak(browser: Browser, url: string, minutes: number, seed:
   await page.tap('#play-btn');
 
   const rounds: Held[] = [];
+  let gaps = 0;
+  let known = await gapsSoFar(page);
   const until = Date.now() + minutes * 60_000;
   console.log('round   gestures   page MB   engine MB   audio MB   nodes   listeners   gaps');
   while (Date.now() < until || rounds.length < WARM_ROUNDS + 2) {
@@ -127,23 +132,24 @@ export async function soak(browser: Browser, url: string, minutes: number, seed:
     let count = 0;
     for (; Date.now() < end; count++) await gesture(page, fingers, random);
     await takeBack(page);
-    await page.waitForTimeout(1000);
+    gaps += (await gapsSoFar(page)) - known;
     const held = await look();
     rounds.push(held);
+    // To look stops every thread for a moment, the audio thread too.
+    known = await gapsSoFar(page);
     const megabytes = (bytes: number) => (bytes / 1e6).toFixed(2).padStart(10);
     const { nodes, listeners } = held;
     console.log(
       `${String(rounds.length).padStart(5)}${String(count).padStart(11)}${megabytes(held.page)}` +
         `${megabytes(held.engine)}  ${megabytes(held.audio)}${String(nodes).padStart(8)}` +
-        `${String(listeners).padStart(12)}${String(await gaps(page)).padStart(7)}`,
+        `${String(listeners).padStart(12)}${String(gaps).padStart(7)}`,
     );
   }
   if (!(await isHeard(page))) faults.push('The music has stopped.');
   faults.push(...grown(rounds.slice(WARM_ROUNDS)));
-  const broken = await gaps(page);
   const busy = loadavg()[0] > availableParallelism() / 2;
-  if (broken && busy) console.log(`${broken} gaps in the sound say nothing: the machine has too much else to do.`);
-  else if (broken) faults.push(`The sound broke off ${broken} times.`);
+  if (gaps && busy) console.log(`${gaps} gaps in the sound say nothing: the machine has too much else to do.`);
+  else if (gaps) faults.push(`The sound broke off ${gaps} times.`);
   await context.close();
   return faults;
 }
