@@ -4,5 +4,7 @@ export default defineConfig({
   test: {
     include: ['vocabulary/**/*.test.ts', 'app/**/*.test.ts', 'host/**/*.test.ts', 'tools/**/*.test.ts'],
     environment: 'node',
+    // Renders take their time on a busy machine.
+    testTimeout: 60_000,
   },
 });

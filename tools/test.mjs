@@ -42,7 +42,7 @@ async function check(name, command, args) {
 async function tests(name, config, env) {
   const file = join(cache, `${config}.json`);
   rmSync(file, { force: true });
-  const args = ['run', '--config', config, '--reporter=default', '--reporter=json', `--outputFile.json=${file}`];
+  const args = ['run', '--config', config, '--reporter=dot', '--reporter=json', `--outputFile.json=${file}`];
   const { ok, text } = await run(bin('vitest'), args, env);
   const counts = existsSync(file) ? JSON.parse(readFileSync(file, 'utf8')) : null;
   const failed = counts ? counts.numFailedTests + (ok || counts.numFailedTests ? 0 : 1) : 1;
