@@ -6,6 +6,7 @@ import { NativeAudioEngine } from '../engine/audio_native';
 import { PelmatraApp } from '../shell/app';
 import { viewFields } from '../shell/fields';
 import { storeFields } from '../store/fields';
+import { PELMATRA_DEFAULT_PROJECT } from './default_project.gen';
 import './app_audio';
 import './app_persistence';
 import './app_reports';
@@ -146,18 +147,19 @@ test('the preferences are not written back over a factory reset, nor lost to a f
 });
 
 const project = JSON.stringify({ version: 3, kits: [{ id: 'kit1' }] });
+const demo = JSON.stringify(PELMATRA_DEFAULT_PROJECT);
 
 test.each([
   // Stored at the start, what the engine is handed, what is stored after it has the project.
-  [{}, 'null', {}],
+  [{}, demo, {}],
   [{ morlandic_state: project }, project, { pelmatra_state_premigration: project }],
   [
     { pelmatra_state: project, morlandic_state: '{}' },
     project,
     { pelmatra_state_premigration: project, morlandic_state: '{}' },
   ],
-  [{ pelmatra_state: '{"kits":' }, 'null', { pelmatra_state: '{"kits":' }],
-  [{ pelmatra_state: '[1]' }, 'null', { pelmatra_state: '[1]' }],
+  [{ pelmatra_state: '{"kits":' }, demo, { pelmatra_state: '{"kits":' }],
+  [{ pelmatra_state: '[1]' }, demo, { pelmatra_state: '[1]' }],
 ])(
   'a project of an older install moves into the engine, and nothing else is given up: %j',
   async (stored, sent, left) => {

@@ -25,6 +25,7 @@ test.each([
   expect(calls).toEqual([
     '_releaseHeldKeysOnInterrupt',
     '_cancelPreviewSession',
+    '_flushTypedText',
     ...transport,
     '_flushSaveNow',
     '_releaseWakeLock',
