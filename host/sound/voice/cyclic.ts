@@ -74,7 +74,8 @@ const SHIFT = 2;
 const SHIFT_TO = 3;
 
 export function chooseWave(type: number): void {
-  reads.fill(0);
+  reads[GAIN] = 0;
+  reads[GAIN_TO] = 0;
   blends = false;
   switch (type) {
     case OSC_TYPE_IDS.triangle:
@@ -102,6 +103,8 @@ export function chooseWave(type: number): void {
       second = part === 0 ? TRIANGLE : part === 1 ? SQUARE : SAW;
       reads[GAIN] = Math.min(1, Math.max(0, run[RUN.shape] - part));
       reads[GAIN_TO] = shape - part;
+      reads[SHIFT] = 0;
+      reads[SHIFT_TO] = 0;
       blends = true;
       return;
     }
@@ -394,6 +397,7 @@ export function renderSyncedWave(
   const calmPace = HALF / (TABLE - turning);
   const back = bent[BACK];
   const pace = bent[PACE];
+  const bends = turning < HALF || back !== 0 || moves !== null;
   const gives = blends ? 1 : 0;
   const gain = reads[GAIN_TO];
   const shift = reads[SHIFT_TO];
@@ -416,10 +420,14 @@ export function renderSyncedWave(
       phase = since * advance;
     }
     otherWave[n] = held + ahead;
-    let q = phase + move;
-    q -= TABLE * Math.floor(q / TABLE);
-    const quick = q < turning;
-    q = quick ? q * quickPace : HALF + (q - turning) * calmPace;
+    let q = phase;
+    let quick = true;
+    if (bends) {
+      q += move;
+      q -= TABLE * Math.floor(q / TABLE);
+      quick = q < turning;
+      q = quick ? q * quickPace : HALF + (q - turning) * calmPace;
+    }
     const one = quick ? quickOne : calmOne;
     const k = q | 0;
     const a = one[k];
@@ -437,7 +445,8 @@ export function renderSyncedWave(
     last = value;
     phase += advance;
     speed += slope;
-    phase -= TABLE * Math.floor(phase / TABLE);
+    if (factors !== null) phase -= TABLE * Math.floor(phase / TABLE);
+    else if (phase >= TABLE) phase -= TABLE;
   }
   state.syncedPhases[i] = phase;
   state.heldBack[i] = held;

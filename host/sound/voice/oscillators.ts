@@ -199,14 +199,14 @@ export class Oscillators {
   /** Adds frames `from` to `to` to the doors, which the voice has emptied. `values` hold at the end of the stretch. */
   render(values: Float64Array, from: number, to: number): void {
     const { unison, pitch, entered } = this;
-    entered.fill(0);
+    for (let door = 0; door < entered.length; door++) entered[door] = 0;
     unison.place(values);
     pitch.run(values, this.sounds, to - from);
     for (let k = 0; k < OSCILLATORS; k++) {
       if (values[k * OSC_STRIDE + OSC.Type] !== this.types[k]) this.changeType(values, k);
     }
     for (let c = 0; c < unison.copies; c++) {
-      reached.fill(0);
+      for (let k = 0; k < OSCILLATORS; k++) reached[k] = 0;
       for (let k = OSCILLATORS - 1; k >= 0; k--) {
         if (this.types[k] !== OSC_TYPE_IDS.disabled || this.fades[k] > 0) this.renderOne(values, k, c, from, to);
       }
