@@ -70,7 +70,10 @@ export class StreamPort {
       if (context !== this.context) return;
       const node = new AudioWorkletNode(context, 'pelmatra', { numberOfInputs: 0, outputChannelCount: [2] });
       node.onprocessorerror = () => this.bridge.notice('streamFault', 'The audio thread stopped.');
-      node.port.postMessage(channel.port2, [channel.port2]);
+      // An audio thread can make no channel of its own, and needs one to send word to itself.
+      const { port1, port2 } = new MessageChannel();
+      const ports = [channel.port2, port1, port2];
+      node.port.postMessage(ports, ports);
       this.node = node;
       this.mute(silent);
       this.wake();

@@ -5,6 +5,7 @@
 import { Player } from '../sound/player';
 import type { FromAudio, Load } from '../sound/transport/health';
 import type { Order } from '../sound/transport/road';
+import { Rehearsal } from './rehearsal';
 
 declare const sampleRate: number;
 declare const currentFrame: number;
@@ -22,6 +23,7 @@ const PATIENCE = 1000;
 class PelmatraProcessor extends AudioWorkletProcessor {
   private readonly player = new Player(sampleRate, Date.now() >>> 0, 2);
   private road: MessagePort | null = null;
+  private rehearsal: Rehearsal | null = null;
   /** When the newest press came that no block has sounded yet. */
   private pressedAt = 0;
   private busy = 0;
@@ -33,11 +35,13 @@ class PelmatraProcessor extends AudioWorkletProcessor {
 
   constructor() {
     super();
-    this.port.onmessage = ({ data }: MessageEvent<MessagePort>) => {
-      this.road = data;
-      data.onmessage = ({ data: order }: MessageEvent<Order>) => {
+    this.port.onmessage = ({ data: [road, ...toItself] }: MessageEvent<[MessagePort, MessagePort, MessagePort]>) => {
+      this.road = road;
+      this.rehearsal = new Rehearsal(sampleRate, toItself);
+      road.onmessage = ({ data: order }: MessageEvent<Order>) => {
         if (order.kind === 'command' && order.command[0] === 'trigger') this.pressedAt = Date.now();
         this.player.take(order);
+        this.rehearsal?.see(order, this.player.transport.playing);
         this.tell(null);
       };
     };
@@ -50,7 +54,9 @@ class PelmatraProcessor extends AudioWorkletProcessor {
     const left = output[0];
     this.player.render(left, output[1] ?? left, left.length);
     const after = Date.now();
-    this.measure(before, after);
+    // Gaps in silence are heard by nobody.
+    if (this.rehearsal?.running) this.lastClock = 0;
+    else this.measure(before, after);
     this.tell(currentFrame >= this.loadAt ? this.takeLoad() : null);
     return true;
   }
