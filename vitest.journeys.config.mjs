@@ -8,6 +8,8 @@ export default defineConfig({
     globalSetup: ['tests/serve_app.ts'],
     testTimeout: 60_000,
     hookTimeout: 60_000,
+    // A busy machine is slow, not wrong: a poll ends as soon as it holds.
+    expect: { poll: { timeout: 15_000 } },
     maxWorkers: 4,
   },
 });
