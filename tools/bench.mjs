@@ -2,7 +2,7 @@
  * `npm run bench`: the measured budgets as a table. Times depend on the machine and on what else it does, so none of
  * them fails. `npm run bench sound` prints only the groups of that name.
  */
-import { existsSync, readFileSync } from 'node:fs';
+import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setFlagsFromString } from 'node:v8';
 import { runInNewContext } from 'node:vm';
@@ -61,12 +61,8 @@ await inPage('sound in the browser', async (page) => {
   const { benchBesideNodes, benchLive } = await import(file);
   return [...(await benchBesideNodes(page, readFileSync(file, 'utf8'))), ...(await benchLive(page))];
 });
-for (const [name, file, bench] of [
-  ['grid', 'tools/bench/grid.ts', 'benchGrid'],
-  ['voice form', 'tools/bench/voice.ts', 'benchVoice'],
-]) {
-  if (existsSync(join(root, file))) await inPage(name, async (page) => (await importTs(file))[bench](page));
-}
+await inPage('grid', async (page) => (await importTs('tools/bench/grid.ts')).benchGrid(page));
+await inPage('voice form', async (page) => (await importTs('tools/bench/voice.ts')).benchVoice(page));
 
 await browser.close();
 server.close();
