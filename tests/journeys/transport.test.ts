@@ -25,6 +25,8 @@ async function openPatterns(patterns: number, size: OpenOptions['size'] = 'lands
     }
     await app._refreshed();
     const first = app._viewPattern;
+    for (const { id } of app._snapMeta().slots) if (id !== first) await send({ op: 'deleteSongPattern', pattern: id });
+    await send({ op: 'setSlotChainMode', slot: first, mode: 'repeat' });
     await send({ op: 'setSlotPatternBeats', slot: first, beats: 1 });
     for (const pad of [app._trackIdAt(0), app._trackIdAt(1)]) {
       await send({ op: 'setTrackBeats', slot: first, pad, beats: 1 });
