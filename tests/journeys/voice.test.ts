@@ -59,8 +59,8 @@ test('a filter closes under the finger, in one step that undo takes back and poi
       return peak();
     });
   await page.tap('#play-btn');
-  await expect.poll(loudest).toBeGreaterThan(0.05);
-  const open = await loudest();
+  let open = 0;
+  await expect.poll(async () => (open = await loudest())).toBeGreaterThan(0.05);
   const steps = await undoDepth(page);
 
   const cutoff = knob(page, 'Filter 1', 'Freq');
@@ -166,8 +166,8 @@ test('a lane owns its knob until it is removed, and one undo brings back both', 
 });
 
 test('a value is typed', async () => {
-  const { page, fingers, param } = await openSynth();
-  await fingers.doubleTap(knob(page, 'Filter 1', 'Q').locator('svg'));
+  const { page, param } = await openSynth();
+  await knob(page, 'Filter 1', 'Q').dblclick();
   const field = page.locator('.knob-dialog-box input[type="number"]');
   await field.fill('7.5');
   await page.locator('.knob-dialog-btn', { hasText: 'OK' }).tap();
