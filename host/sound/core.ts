@@ -194,10 +194,14 @@ export class SoundCore {
     }
   }
 
-  /** Keeps a chain in hand for the next kit. Making one takes longer than a block may, so it is done in two. */
+  /**
+   * Keeps a chain in hand for the next kit. Making one takes longer than a block may, so it is done by halves, each on a
+   * block in which the kit that took the last one has no tracks to take over.
+   */
   private stockUp(): void {
     const { chains, rate } = this.stage;
     if (chains.length > 0) return;
+    for (const deck of this.decks) if (deck.arriving) return;
     if (this.reverb === null) this.reverb = new ReverbBus(rate);
     else {
       chains.push(new KitChain(rate, this.reverb));
@@ -207,7 +211,7 @@ export class SoundCore {
 
   private renderBlock(): void {
     const { decks, left, right, queue } = this;
-    this.stockUp();
+    if (this.blockFrame % (16 * BLOCK) === 0) this.stockUp();
     const end = this.blockFrame + BLOCK;
     for (const deck of decks) deck.begin();
     while (queue.nextFrame() < end) {

@@ -154,6 +154,11 @@ export class Deck {
     }
   }
 
+  /** Whether there are tracks left to take over. */
+  get arriving(): boolean {
+    return this.arrivals.length > 0;
+  }
+
   has(number: number): boolean {
     if (this.byNumber.has(number)) return true;
     for (const arrival of this.arrivals) if (arrival.number === number) return true;

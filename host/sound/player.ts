@@ -48,6 +48,8 @@ export class Player {
   /** Armed for a render that has not begun. */
   private ahead = false;
   private readonly staged = new Map<KitId, Staged>();
+  /** Steps of the playing pattern with a sound of their own, made ready one in a block. */
+  private readonly steps: [track: number, override: VoiceOverride][] = [];
   private moves = -1;
   /** Frame at which to look whether a kit has rung out. */
   private tidyAt = 0;
@@ -102,13 +104,10 @@ export class Player {
       if (program) this.core.stageKit(program, whole);
       this.staged.set(kit, { branch, tuning, samples });
     }
+    this.steps.length = 0;
     for (const { track, score } of this.transport.sequencer.lines) {
-      for (const { override } of score.hits) if (override) this.prepare(track.number, override);
+      for (const { override } of score.hits) if (override) this.steps.push([track.number, override]);
     }
-  }
-
-  private prepare(track: number, override: VoiceOverride): void {
-    this.core.prepareStep(track, override);
   }
 
   /** Lets go of kits that nobody needs and that have rung out. */
@@ -162,6 +161,8 @@ export class Player {
   private renderBlock(): void {
     const { transport, core, left, right } = this;
     const at = transport.now;
+    const step = this.steps.pop();
+    if (step) core.prepareStep(step[0], step[1]);
     transport.advance(BLOCK);
     core.render(left, right, BLOCK);
     transport.metronome.render(left, right, at, BLOCK);

@@ -123,11 +123,10 @@ function without(params: ParamMap, name: string): ParamMap {
 function playedValue(params: ParamMap, place: number, slot: number): number {
   const name = SLOT_NAMES[slot];
   if (name === '') return 0;
-  return (
-    reading(name, slot, padParamValue(params, place, name)) ??
-    reading(name, slot, padParamValue(without(params, name), place, name)) ??
-    (name === 'voiceMode' ? 24 : 0)
-  );
+  const value = reading(name, slot, padParamValue(params, place, name));
+  if (value !== undefined) return value;
+  const unread = Object.hasOwn(params, name) ? padParamValue(without(params, name), place, name) : undefined;
+  return reading(name, slot, unread) ?? (name === 'voiceMode' ? 24 : 0);
 }
 
 function usedSlots(params: ParamMap, place: number, extra: number): Uint8Array {

@@ -42,7 +42,7 @@ const PACE_SECONDS = 0.02;
 /** Time in which the wavering grows from none to all. */
 const WOW_SECONDS = 0.3;
 /** Memory for times up to here is there from the start. */
-const USUAL_SECONDS = 2.1;
+const USUAL_SECONDS = 0.5;
 
 /** What the readers found on either side. */
 const readLeft = new Float64Array(STRETCH);

@@ -90,6 +90,8 @@ const SMEARS = [
 const FADE_SECONDS = 0.05;
 const CUT_SECONDS = 0.005;
 const ECHOES = 12;
+/** Seconds until the last of them, with the longest pre-delay in the largest room. */
+const LATEST = 0.32;
 /** Each echo has bounced once more than the last: softer, and turned over now and then. */
 const ECHO_GAINS = Float64Array.from({ length: ECHOES + 1 }, (_, n) => (n % 4 < 2 ? 1 : -1) * exp2(-0.22 * n));
 
@@ -145,7 +147,7 @@ export class Reverb {
 
   constructor(private readonly rate: number) {
     let size = 256;
-    while (size < 0.34 * rate + 2 * STRETCH) size *= 2;
+    while (size < LATEST * rate + 2 * STRETCH) size *= 2;
     this.early = new Float32Array(size);
     this.earlyRight = new Float32Array(size);
     this.earlyMask = size - 1;

@@ -14,6 +14,8 @@ const LOG2_60DB = log2(1000);
 const BRIGHT = 5000;
 /** The most by which a line changes its length, in frames per frame: a slight bend of pitch, never a jump. */
 const SLIDE = 0.03;
+/** Seconds of the longest line in the largest room. */
+const LONGEST = 0.15;
 
 const wave = new Float64Array(LINES * STRETCH);
 const swing = new Float64Array(2);
@@ -56,7 +58,7 @@ export class Tank {
 
   constructor(private readonly rate: number) {
     let size = 256;
-    while (size < 0.21 * rate + 2 * STRETCH) size *= 2;
+    while (size < LONGEST * rate + 2 * STRETCH) size *= 2;
     this.memory = new Float32Array(LINES * size);
     this.mask = size - 1;
     let inner = 128;
