@@ -8,6 +8,7 @@ declare const app: PelmatraApp;
 const SLOWDOWN = 4;
 const MOVES = 200;
 const DRAWINGS = 40;
+const WARM_UP = 20;
 
 /** Needs the page's project to itself: its first track becomes a synth with every section open. */
 async function openFullForm(page: Page): Promise<void> {
@@ -52,7 +53,7 @@ export async function benchVoice(page: Page): Promise<{ name: string; value: str
   };
   /** Milliseconds for each of `count` runs. */
   const cost = async (count: number, run: (count: number) => void) => {
-    await page.evaluate(run, 3);
+    await page.evaluate(run, WARM_UP);
     const before = await metric('TaskDuration');
     await page.evaluate(run, count);
     return (SLOWDOWN * 1000 * ((await metric('TaskDuration')) - before)) / count;
