@@ -30,7 +30,7 @@ const home: Pattern = {
       swing: SWING,
       cells: hits('.... 9..2 .... 9.4.', {
         7: { chance: 55 },
-        12: { override: { on: false, params: { osc1Tone: -0.5, voiceDecay: 0.9, reverbSend: 0.5 } } },
+        12: { override: { on: false, params: { osc1Tone: -0.5, voiceDecay: 0.9, filterFreq: 300 } } },
         14: { condition: '8 of 8', retrigger: 3 },
       }),
     },
