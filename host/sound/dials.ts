@@ -2,8 +2,9 @@
  * Where a track's knobs stand from moment to moment, before any modulator: the stored value, a preview of one that is
  * being turned, or what a lane of the playing pattern asks for. Whatever changes gets there smoothly.
  */
-import { AGGREGATE_TARGETS, curveValueAt, type Lane } from '../../vocabulary/index';
-import { exp2, log2 } from './maths';
+import { AGGREGATE_TARGETS, type Lane } from '../../vocabulary/index';
+import { exp2At, log2At } from './maths';
+import { Curve } from './modulation/curve';
 import type { Pulse } from './modulation/modulators';
 import { slotsOfTarget, type TrackProgram } from './program';
 import { controllerMax, MOVES, SLOT_COUNT, SLOT_MOVES, SLOT_STRIP, valueAt } from './slots';
@@ -12,6 +13,9 @@ const GLIDE_SECONDS = 0.01;
 /** Edits trail the hand: one that lands so soon after a preview does not know the newest place of the knob yet. */
 const HAND_SECONDS = 0.3;
 const aggregates: ReadonlySet<string> = new Set(AGGREGATE_TARGETS.map(({ key }) => key));
+
+/** Where a lane is and what it asks for there, or how far a value has come on its way. */
+const found = new Float64Array(1);
 
 export class Dials {
   /** By slot. Changes count up `version`. */
@@ -31,6 +35,7 @@ export class Dials {
   private laned: Int32Array;
   private lanedCount = 0;
   lanes: readonly Lane[] = [];
+  private curves: readonly Curve[] = [];
   private playing = false;
   /** Slots on their way, and the frames each has left. */
   private moving: Int32Array;
@@ -98,6 +103,7 @@ export class Dials {
 
   /** A lane that aims at the very parameter goes before one that means all oscillators. */
   setLanes(lanes: readonly Lane[]): void {
+    if (lanes !== this.lanes) this.curves = lanes.map(({ points }) => new Curve(points));
     this.lanes = lanes;
     const before = this.laneOf.slice();
     this.laneOf.fill(-1);
@@ -129,9 +135,14 @@ export class Dials {
   private aim(slot: number, goal: number, frames: number): void {
     if (this.goals[slot] === goal) return;
     this.goals[slot] = goal;
+    this.depart(slot, frames);
+  }
+
+  /** Sets out for a goal that has changed. */
+  private depart(slot: number, frames: number): void {
     const way = slot < SLOT_COUNT ? SLOT_MOVES[slot] : MOVES.atOnce;
     if (way === MOVES.atOnce) {
-      this.values[slot] = goal;
+      this.values[slot] = this.goals[slot];
       this.version++;
       return;
     }
@@ -169,10 +180,13 @@ export class Dials {
       if (this.touched[slot] === 1) continue;
       const lane = this.lanes[this.laneOf[slot]];
       const turn = pulse.beat / Math.max(lane.lengthBeats, 1e-6);
-      const place = curveValueAt(lane.points, turn - Math.floor(turn)) ?? 0;
-      const value =
-        slot < SLOT_COUNT ? valueAt(slot, place) : place * controllerMax(this.program.controllers[slot - SLOT_COUNT]);
-      this.aim(slot, value, 0);
+      found[0] = turn - Math.floor(turn);
+      this.curves[this.laneOf[slot]].readAt(found, 0);
+      if (slot < SLOT_COUNT) valueAt(found, 0, slot);
+      else found[0] *= controllerMax(this.program.controllers[slot - SLOT_COUNT]);
+      if (this.goals[slot] === found[0]) continue;
+      this.goals[slot] = found[0];
+      this.depart(slot, 0);
     }
   }
 
@@ -190,10 +204,13 @@ export class Dials {
       }
       const share = frames / left[slot];
       // Nothing lies an even number of ratios away from 0.
-      values[slot] =
-        SLOT_MOVES[slot] === MOVES.ratio && value > 0 && goal > 0
-          ? value * exp2(share * log2(goal / value))
-          : value + (goal - value) * share;
+      if (SLOT_MOVES[slot] === MOVES.ratio && value > 0 && goal > 0) {
+        found[0] = goal / value;
+        log2At(found, 0);
+        found[0] *= share;
+        exp2At(found, 0);
+        values[slot] = value * found[0];
+      } else values[slot] = value + (goal - value) * share;
       left[slot] -= frames;
       moving[kept++] = slot;
     }

@@ -11,7 +11,7 @@ import {
   PARAM_IDS,
   type ParamName,
 } from '../../vocabulary/index';
-import { exp2, exp2At, log2 } from './maths';
+import { exp2At, log2 } from './maths';
 
 // biome-ignore format: places, packed
 export const OSC = {
@@ -194,10 +194,13 @@ export function move(values: Float64Array, slot: number, travels: Float64Array, 
   } else values[slot] = Math.min(max, Math.max(min, value + travel * (max - min)));
 }
 
-/** The value at a position 0..1 of the slot's taper, not rounded. */
-export function valueAt(slot: number, position: number): number {
-  const p = held(position, 0, 1);
+/** In place: a position 0..1 of the slot's taper becomes the value there, not rounded. */
+export function valueAt(io: Float64Array, at: number, slot: number): void {
+  const p = Math.min(1, Math.max(0, io[at]));
   const min = SLOT_MIN[slot];
-  if (SLOT_TAPER[slot] === TAPER.log) return min * exp2(p * slotOctaves[slot]);
-  return min + (SLOT_TAPER[slot] === TAPER.sq ? p * p : p) * (SLOT_MAX[slot] - min);
+  if (SLOT_TAPER[slot] === TAPER.log) {
+    io[at] = p * slotOctaves[slot];
+    exp2At(io, at);
+    io[at] *= min;
+  } else io[at] = min + (SLOT_TAPER[slot] === TAPER.sq ? p * p : p) * (SLOT_MAX[slot] - min);
 }

@@ -2,7 +2,7 @@
 import { DELAY_TYPE_IDS, REVERB_DECAY_ENDLESS, SYNC_DIVISIONS } from '../../../vocabulary/index';
 import { exp2, log2 } from '../maths';
 import { Echo, ROUTE } from './echo';
-import { loudest, SILENCE } from './effect';
+import { isSounding } from './effect';
 import { FX } from './kit_fx';
 import { Reverb } from './reverb';
 
@@ -33,7 +33,7 @@ class Rest {
 }
 
 const audible = (left: Float32Array, right: Float32Array, frames: number) =>
-  loudest(left, 0, frames) > SILENCE || loudest(right, 0, frames) > SILENCE;
+  isSounding(left, 0, frames) || isSounding(right, 0, frames);
 
 export class ReverbBus {
   private readonly reverb: Reverb;

@@ -48,13 +48,9 @@ export function held(x: number): number {
   return Math.min(LOOP_CEILING, Math.max(-LOOP_CEILING, x));
 }
 
-export function loudest(block: Float32Array, from: number, to: number): number {
-  let peak = 0;
-  for (let i = from; i < to; i++) {
-    const size = Math.abs(block[i]);
-    if (size > peak) peak = size;
-  }
-  return peak;
+export function isSounding(block: Float32Array, from: number, to: number): boolean {
+  for (let i = from; i < to; i++) if (block[i] > SILENCE || block[i] < -SILENCE) return true;
+  return false;
 }
 
 /** The share by which a one-pole low-pass at this frequency moves in a frame. */

@@ -5,7 +5,7 @@
 import { exp2, log2 } from '../maths';
 import { DelayBus, ReverbBus } from './buses';
 import { Detour } from './detour';
-import { type Feed, loudest, SILENCE, STRETCH } from './effect';
+import { type Feed, isSounding, STRETCH } from './effect';
 import { Equaliser } from './equaliser';
 import { Insert } from './insert';
 import { FX, KIT_FX_KEYS } from './kit_fx';
@@ -280,7 +280,7 @@ export class KitChain {
       left.fill(0);
       right.fill(0);
     }
-    const heard = fed || loudest(left, 0, STRETCH) > SILENCE || loudest(right, 0, STRETCH) > SILENCE;
+    const heard = fed || isSounding(left, 0, STRETCH) || isSounding(right, 0, STRETCH);
     this.quiet = heard ? 0 : this.quiet + STRETCH;
   }
 

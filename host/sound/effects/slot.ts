@@ -4,7 +4,7 @@
  */
 import { blend, fadeIn, share } from '../filters/filter';
 import { EFFECT } from '../slots';
-import { type Effect, KNOB_COUNT, loudest, SILENCE, STRETCH } from './effect';
+import { type Effect, isSounding, KNOB_COUNT, STRETCH } from './effect';
 
 const FADE_SECONDS = 0.005;
 /** Longer than any effect remembers, in frames. */
@@ -137,14 +137,14 @@ export class EffectSlot {
       this.renderMixed(effect, left, right, from, to);
       return;
     }
-    const fed = loudest(left, from, to) > SILENCE || (right !== null && loudest(right, from, to) > SILENCE);
+    const fed = isSounding(left, from, to) || (right !== null && isSounding(right, from, to));
     if (!fed && this.isIdle()) {
       effect.skip(to - from);
       this.mix = this.goalMix;
       return;
     }
     this.renderMixed(effect, left, right, from, to);
-    const heard = fed || loudest(left, from, to) > SILENCE || (right !== null && loudest(right, from, to) > SILENCE);
+    const heard = fed || isSounding(left, from, to) || (right !== null && isSounding(right, from, to));
     this.quiet = heard ? 0 : this.quiet + to - from;
   }
 

@@ -1,9 +1,13 @@
 /** An envelope that follows a drawn curve once, or parks or cycles in it while its note is held. */
-import { type CurvePoint, curveValueAt } from '../../../vocabulary/index';
-import { SUSTAIN } from './program';
+import type { Curve } from './curve';
+import { FIELD, SUSTAIN } from './program';
+
+const scratch = new Float64Array(1);
 
 export class DrawnEnvelope {
   level = 0;
+  /** Share of the curve's whole time by which `advance` goes on. */
+  step = 0;
   /** Share of the curve's time that has passed. */
   private at = 0;
   /** Way walked inside the sustained region. */
@@ -22,48 +26,61 @@ export class DrawnEnvelope {
     this.running = true;
   }
 
-  letGo(points: readonly CurvePoint[], mode: number, start: number, length: number): void {
+  /** The sustained region lies among the fields of the modulator that begin at `at`. */
+  letGo(curve: Curve, mode: number, fields: Float64Array, at: number): void {
     if (!this.open) return;
     this.open = false;
+    const start = fields[at + FIELD.sustainStart];
     if ((mode !== SUSTAIN.loop && mode !== SUSTAIN.pingpong) || this.at < start) return;
-    const end = start + length * (1 - start);
+    const end = start + fields[at + FIELD.sustainLength] * (1 - start);
     this.at = end;
     this.gapFrom = end;
-    this.gap = this.level - valueAt(points, end);
+    const { level } = this;
+    scratch[0] = end;
+    this.read(curve);
+    this.gap = level - this.level;
   }
 
-  /** Goes on by a share of the curve's whole time and answers the level. */
-  advance(share: number, points: readonly CurvePoint[], mode: number, start: number, length: number): number {
-    if (!this.running) return this.level;
-    const parks = this.open && mode !== SUSTAIN.none;
-    const region = length * (1 - start);
-    if (!parks) {
-      this.at = Math.min(1, this.at + share);
+  /** Takes the level at the share of the whole time that stands in `scratch`: the drawing from 0 to the last point fills it. */
+  private read(curve: Curve): void {
+    scratch[0] *= curve.length;
+    curve.readAt(scratch, 0);
+    this.level = scratch[0];
+  }
+
+  advance(curve: Curve, mode: number, fields: Float64Array, at: number): void {
+    if (!this.running) return;
+    const { step } = this;
+    const start = fields[at + FIELD.sustainStart];
+    if (!this.open || mode === SUSTAIN.none) {
+      this.at = Math.min(1, this.at + step);
       const rest = this.gapFrom < 1 ? (1 - this.at) / (1 - this.gapFrom) : 0;
-      this.level = valueAt(points, this.at) + this.gap * rest;
-    } else if (this.at + share < start) {
-      this.at += share;
-      this.level = valueAt(points, this.at);
+      scratch[0] = this.at;
+      this.read(curve);
+      this.level += this.gap * rest;
+    } else if (this.at + step < start) {
+      this.at += step;
+      scratch[0] = this.at;
+      this.read(curve);
     } else {
-      this.walked += this.at < start ? this.at + share - start : share;
+      this.walked += this.at < start ? this.at + step - start : step;
       this.at = start;
-      this.level = valueAt(points, start + this.placeInRegion(mode, region));
+      scratch[0] = fields[at + FIELD.sustainLength] * (1 - start);
+      this.walkRegion(mode);
+      scratch[0] += start;
+      this.read(curve);
     }
-    return this.level;
   }
 
-  private placeInRegion(mode: number, region: number): number {
-    if (mode === SUSTAIN.single || region < 1e-6) return 0;
-    if (mode === SUSTAIN.loop) {
-      this.walked -= region * Math.floor(this.walked / region);
-      return this.walked;
+  /** In place: the length of the sustained region becomes the place in it. */
+  private walkRegion(mode: number): void {
+    const region = scratch[0];
+    if (mode === SUSTAIN.single || region < 1e-6) {
+      scratch[0] = 0;
+      return;
     }
-    this.walked -= 2 * region * Math.floor(this.walked / (2 * region));
-    return this.walked <= region ? this.walked : 2 * region - this.walked;
+    const round = mode === SUSTAIN.loop ? region : 2 * region;
+    this.walked -= round * Math.floor(this.walked / round);
+    scratch[0] = this.walked <= region ? this.walked : 2 * region - this.walked;
   }
-}
-
-/** The drawing from 0 to the last point fills the whole time. */
-function valueAt(points: readonly CurvePoint[], share: number): number {
-  return curveValueAt(points, share * points[points.length - 1].t) ?? 0;
 }

@@ -25,20 +25,53 @@ function levelOf(seed: number, cycle: number): number {
   return hash32(seed, cycle | 0, 0x6c666f, 0) / 2147483648 - 1;
 }
 
-function wander(seed: number, place: number): number {
-  const cycle = Math.floor(place);
-  const u = place - cycle;
-  const from = levelOf(seed, cycle);
-  return from + (levelOf(seed, cycle + 1) - from) * u * u * (3 - 2 * u);
+/** The levels between which a random wave moves: for each of its two rows the running cycle, its level and the next one. */
+export class Draws {
+  readonly rows = new Float64Array(6).fill(Number.NaN);
+  private seed = 0;
+
+  start(seed: number): void {
+    this.seed = seed;
+    this.rows.fill(Number.NaN);
+  }
+
+  reach(row: number, cycle: number): void {
+    if (this.rows[row] === cycle) return;
+    this.rows[row] = cycle;
+    this.rows[row + 1] = levelOf(this.seed + (row === 0 ? 0 : 1), cycle);
+    this.rows[row + 2] = levelOf(this.seed + (row === 0 ? 0 : 1), cycle + 1);
+  }
 }
 
-/** Random levels, each gliding to the next over the last share `glide` of its cycle; or a drift without any cycle. */
-export function randomWave(wave: number, place: number, glide: number, seed: number): number {
-  if (wave === LFO_WAVE_IDS.drift) return 0.75 * wander(seed, place) + 0.25 * wander(seed + 1, place * 2.7);
+/**
+ * Random levels, each gliding to the next over the last share of its cycle, which stands at `glide` among the fields; or a
+ * drift without any cycle. In place, as above.
+ */
+export function randomWaveAt(
+  io: Float64Array,
+  at: number,
+  wave: number,
+  draws: Draws,
+  fields: Float64Array,
+  glide: number,
+): void {
+  const { rows } = draws;
+  const place = io[at];
   const cycle = Math.floor(place);
-  const from = levelOf(seed, cycle);
-  const glided = (place - cycle - (1 - glide)) / Math.max(glide, 1e-6);
-  return glided <= 0 ? from : from + (levelOf(seed, cycle + 1) - from) * glided;
+  const u = place - cycle;
+  draws.reach(0, cycle);
+  if (wave !== LFO_WAVE_IDS.drift) {
+    const share = fields[glide];
+    const glided = Math.max(0, (u - (1 - share)) / Math.max(share, 1e-6));
+    io[at] = rows[1] + (rows[2] - rows[1]) * glided;
+    return;
+  }
+  const quick = place * 2.7;
+  const quickCycle = Math.floor(quick);
+  const v = quick - quickCycle;
+  draws.reach(3, quickCycle);
+  const slow = rows[1] + (rows[2] - rows[1]) * u * u * (3 - 2 * u);
+  io[at] = 0.75 * slow + 0.25 * (rows[4] + (rows[5] - rows[4]) * v * v * (3 - 2 * v));
 }
 
 export function isRandom(wave: number): boolean {

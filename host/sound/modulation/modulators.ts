@@ -6,7 +6,7 @@ import { LFO_TYPE_IDS } from '../../../vocabulary/index';
 import { hash32 } from '../maths';
 import { DrawnEnvelope } from './drawn_envelope';
 import { ENV, Envelope } from './envelope';
-import { cyclicWaveAt, isRandom, randomWave } from './lfo';
+import { cyclicWaveAt, Draws, isRandom, randomWaveAt } from './lfo';
 import { CYCLE_BEATS, FIELD, FIELDS, MOD_KIND, type ModProgram, movedField, SCOPE } from './program';
 
 /** The musical time that modulators and lanes follow. */
@@ -31,7 +31,7 @@ const NONE: ModProgram = {
   modes: new Uint8Array(0),
   synced: new Uint8Array(0),
   retriggers: new Uint8Array(0),
-  points: [],
+  curves: [],
   order: new Int32Array(0),
   linkTo: new Int32Array(0),
   linkField: new Int32Array(0),
@@ -59,6 +59,9 @@ export class Modulators {
   private anchors = new Float64Array(0);
   private speeds = new Float64Array(0);
   private levels = new Float64Array(0);
+  /** Levels that random waves move between, and the seed they were drawn with. */
+  private draws: Draws[] = [];
+  private seed = Number.NaN;
   private velocity = 1;
 
   /** `scope` tells which share of the program runs here. */
@@ -84,6 +87,8 @@ export class Modulators {
     this.levels = new Float64Array(count);
     this.envelopes = [];
     this.drawn = [];
+    this.draws = Array.from(program.ids, () => new Draws());
+    this.seed = Number.NaN;
     this.hasLinks = program.linkTo.some((to) => to >= 0);
     for (let i = 0; i < count; i++) {
       const old = before.ids.indexOf(program.ids[i]);
@@ -138,14 +143,7 @@ export class Modulators {
     for (let i = 0; i < program.count; i++) {
       if (program.scopes[i] !== this.scope || program.kinds[i] === MOD_KIND.lfo) continue;
       this.envelopes[i].letGo();
-      const at = i * FIELDS;
-      const { fields } = program;
-      this.drawn[i].letGo(
-        program.points[i],
-        program.modes[i],
-        fields[at + FIELD.sustainStart],
-        fields[at + FIELD.sustainLength],
-      );
+      this.drawn[i].letGo(program.curves[i], program.modes[i], program.fields, i * FIELDS);
     }
   }
 
@@ -207,11 +205,21 @@ export class Modulators {
     const wave = program.waves[i];
     const offset = fields[at + FIELD.offset];
     if (isRandom(wave)) {
-      levels[i] = randomWave(wave, place, offset, hash32(pulse.seed, this.owner, program.ids[i], 0));
-      return;
+      levels[i] = place;
+      if (pulse.seed !== this.seed) this.reseed(pulse);
+      randomWaveAt(levels, i, wave, this.draws[i], fields, at + FIELD.offset);
+    } else {
+      levels[i] = place + offset;
+      cyclicWaveAt(levels, i, wave);
     }
-    levels[i] = place + offset;
-    cyclicWaveAt(levels, i, wave);
+  }
+
+  /** Every random wave draws anew. */
+  private reseed(pulse: Pulse): void {
+    this.seed = pulse.seed;
+    for (let i = 0; i < this.draws.length; i++) {
+      this.draws[i].start(hash32(pulse.seed, this.owner, this.program.ids[i], 0));
+    }
   }
 
   private runEnvelope(i: number, pulse: Pulse, frames: number): void {
@@ -234,8 +242,8 @@ export class Modulators {
         ? (pulse.beatsPerFrame * 4) / fields[at + FIELD.timeSteps]
         : 1 / (fields[at + FIELD.timeSecs] * pulse.rate);
     const drawn = this.drawn[i];
-    const start = fields[at + FIELD.sustainStart];
-    drawn.advance(frames * share, program.points[i], program.modes[i], start, fields[at + FIELD.sustainLength]);
+    drawn.step = frames * share;
+    drawn.advance(program.curves[i], program.modes[i], fields, at);
     levels[i] = drawn.level;
   }
 

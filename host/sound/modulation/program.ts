@@ -3,7 +3,6 @@
  * which order they are evaluated, and whether each runs once for the track or in every voice.
  */
 import {
-  type CurvePoint,
   type EnvDef,
   LFO_TYPE_IDS,
   LFO_WAVE_IDS,
@@ -21,6 +20,7 @@ import {
 } from '../../../vocabulary/index';
 import { exp2, log2 } from '../maths';
 import { held, SLOT_COUNT, SLOT_PER_VOICE, SLOT_STRIP, SLOT_TARGETS } from '../slots';
+import { Curve } from './curve';
 
 export const MOD_KIND = { adsr: 0, drawn: 1, lfo: 2 } as const;
 export const SUSTAIN = { none: 0, single: 1, loop: 2, pingpong: 3 } as const;
@@ -54,6 +54,8 @@ export function movedField(field: number, value: number, travel: number): number
 /** Beats of a synced cycle, by the position that counts the slowest as 0. */
 export const CYCLE_BEATS = Float64Array.from(SYNC_DIVISIONS, ({ beats }) => beats).reverse();
 
+const NO_CURVE = new Curve([]);
+
 export interface ModProgram {
   readonly count: number;
   /** Tells a modulator from all others of its owner, whatever place it moves to. */
@@ -67,7 +69,8 @@ export interface ModProgram {
   readonly synced: Uint8Array;
   /** An envelope that a new note starts again. */
   readonly retriggers: Uint8Array;
-  readonly points: readonly (readonly CurvePoint[])[];
+  /** What a drawn envelope follows. */
+  readonly curves: readonly Curve[];
   /** From the bottom up: whatever drives another one comes first. */
   readonly order: Int32Array;
   /** The modulator and the field that one drives, -1 for none. */
@@ -123,7 +126,7 @@ export function compileModulators(mods: Modulated, owner: ModulatorOwner): ModPr
     modes: new Uint8Array(count),
     synced: new Uint8Array(count),
     retriggers: new Uint8Array(count),
-    points: new Array<readonly CurvePoint[]>(count).fill([]),
+    curves: new Array<Curve>(count).fill(NO_CURVE),
     order,
     linkTo: new Int32Array(count).fill(-1),
     linkField: new Int32Array(count),
@@ -135,7 +138,7 @@ export function compileModulators(mods: Modulated, owner: ModulatorOwner): ModPr
     program.modes[i] = ownValue(SUSTAIN_MODES, env.sustainMode ?? 'none') ?? SUSTAIN.none;
     program.synced[i] = env.timeSync ? 1 : 0;
     program.retriggers[i] = env.retrigger ? 1 : 0;
-    program.points[i] = env.points ?? [];
+    if (drawn) program.curves[i] = new Curve(env.points ?? []);
     setFields(program.fields, i, {
       ...env,
       timeSecs: env.timeSecs ?? env.points?.[env.points.length - 1]?.t ?? 1,
