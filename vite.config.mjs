@@ -4,6 +4,8 @@ import { defineConfig } from 'vite';
 export default defineConfig({
   base: './',
   publicDir: 'assets/public',
+  // Settings of the environment that the page is built with: ABOUT_EMAIL.
+  envPrefix: 'ABOUT_',
   build: { target: 'es2023', chunkSizeWarningLimit: 2000, reportCompressedSize: false },
   worker: { format: 'es' },
 });

@@ -11,3 +11,8 @@ declare module '*?raw' {
   const text: string;
   export default text;
 }
+
+/** Settings that the build puts into the page. */
+interface ImportMeta {
+  readonly env: { readonly ABOUT_EMAIL?: string };
+}

@@ -1,5 +1,5 @@
-/** Where mail to the maker goes: set before a release. */
-export const ABOUT_EMAIL = 'hello@pelmatra.example';
+/** Where mail to the maker goes, from the build's setting of that name. Without one, nothing invites to write. */
+export const ABOUT_EMAIL: string = import.meta.env.ABOUT_EMAIL ?? '';
 
 /** Headings and paragraphs, in the order they are read. For reading only: nothing asks to accept them. */
 export const ABOUT_TERMS: readonly (readonly [heading: string, paragraph: string])[] = [
@@ -30,8 +30,8 @@ export const ABOUT_TERMS: readonly (readonly [heading: string, paragraph: string
       'does not track you. A problem report leaves your device only when you send it, and you can read it first.',
   ],
   [
-    'Changes and contact',
-    'These terms may change with a new version; the ones you find here are those that count. Questions and ideas are ' +
-      `welcome at ${ABOUT_EMAIL}.`,
+    ABOUT_EMAIL ? 'Changes and contact' : 'Changes',
+    'These terms may change with a new version; the ones you find here are those that count.' +
+      (ABOUT_EMAIL && ` Questions and ideas are welcome at ${ABOUT_EMAIL}.`),
   ],
 ];

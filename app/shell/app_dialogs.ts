@@ -135,8 +135,10 @@ export class AppDialogs {
         overlayOf(box).id = 'about-dialog';
         textEl('div', 'knob-dialog-msg', 'Pelmatra (working title)', box);
         textEl('div', 'knob-dialog-msg', 'Beta software - this may contain bugs!', box);
-        const contact = createEl('div', { class: 'knob-dialog-msg' }, box);
-        createEl('a', { href: `mailto:${ABOUT_EMAIL}` }, contact).textContent = ABOUT_EMAIL;
+        if (ABOUT_EMAIL) {
+          const contact = createEl('div', { class: 'knob-dialog-msg' }, box);
+          createEl('a', { href: `mailto:${ABOUT_EMAIL}` }, contact).textContent = ABOUT_EMAIL;
+        }
         const terms = createEl('a', { href: '#terms' }, createEl('div', { class: 'knob-dialog-msg' }, box));
         terms.textContent = 'Terms of use';
         eventManager.on(terms, 'click', (event) => {
