@@ -86,6 +86,8 @@ export class AppComposed {
   _staleStepRows(this: PelmatraApp, view: string | null): Set<number> | null {
     const now = view === null ? undefined : this._stepSigs.get(view);
     if (!now || !this._paintedStepSig || this._paintedStepView !== view) return null;
+    // What all rows share has moved: patching some of them would pass for a paint of the others.
+    if (this._paintedGridMeta !== this._gridMetaSig()) return null;
     const places = staleTracks(now, this._paintedStepSig)?.map((track) => this._viewedPos(track));
     return places?.every((place) => place !== null) ? new Set(places) : null;
   }

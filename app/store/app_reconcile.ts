@@ -1,6 +1,7 @@
 // After a change of the store: one pull and one repaint a frame, and only of what the landed views feed. The sidebar is
 // never repainted here, since a knob in it may be under a finger; handlers ask for it.
 
+import { toEach } from '../engine/call';
 import { installMixin, type PelmatraApp } from '../shell/app';
 import { nextFrame } from './next_frame';
 import { isKitView, type StoreEngine } from './views';
@@ -37,22 +38,9 @@ export class AppReconcile {
     this._reconcileView(landed.size > 0 ? landed : null);
     // No playhead frame comes while stopped, yet an edit may move where the song is parked.
     if (!this.playing && (this.songPlayMode || this.activeView === 'song')) this._pullTransport();
-    this._runAfterReconcile();
-  }
-
-  /** One that fails must not starve the rest, nor go unseen. */
-  _runAfterReconcile(this: PelmatraApp): void {
-    const failures: unknown[] = [];
     const callbacks = this._reconcileOnce;
     this._reconcileOnce = [];
-    for (const run of callbacks) {
-      try {
-        run();
-      } catch (failure) {
-        failures.push(failure);
-      }
-    }
-    if (failures.length > 0) throw failures[0];
+    toEach(callbacks, (run) => run());
   }
 
   /** Repaints what these views feed; all there is for null. */

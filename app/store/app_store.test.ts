@@ -213,6 +213,15 @@ test('a reconcile that overtakes another pull draws what that pull brings, and o
   expect(seen).toEqual([true]);
 });
 
+test('a row patched on the way hides no change that all rows share', () => {
+  engine.put('steps:pat1', stepsView(cells(0, 7)));
+  engine.put('meta', meta([{ ...head('pat1', 'kit1'), transpose: 5 }, head('pat2', 'kit2')]));
+  view._refreshFromStore(() => view._patchStepRows(null));
+  view._onStoreChanged();
+  settle();
+  expect(painted).toEqual(['all']);
+});
+
 test('cells that land while the store stands still are drawn all the same', () => {
   view._holdViewPattern('pat2');
   view._registerCurrentSlotViews();
