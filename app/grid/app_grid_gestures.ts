@@ -26,8 +26,6 @@ export class AppGridGestures {
       const { track, step } = cell.dataset;
       if (track && step && /^\d+$/.test(step)) this._onStepPointerDown(event, track as TrackId, Number(step));
     });
-    // A held finger is the grid's own.
-    eventManager.on(container, 'contextmenu', (event) => event.preventDefault());
   }
 
   _stepGestureCtx(this: PelmatraApp, e: PointerEvent, track: TrackId, stepIdx: number): StepGesture {

@@ -33,7 +33,7 @@ export function edgePager(
     const pattern = view._viewPattern;
     const next = view._pageOf(pattern, track) + side;
     const pad = gesture.pad;
-    if (next < lo || next > hi || pad === null || !gesture.grid.isConnected) {
+    if (next < lo || next > hi || pad === null || !gesture.onItsPattern) {
       stop();
       return;
     }
@@ -169,14 +169,12 @@ export class CreateDrag {
   private span = 1;
   private readonly timer: Timer | undefined;
   private readonly style: string;
-  private readonly pattern;
 
   constructor(
     private readonly view: PelmatraApp,
     private readonly gesture: StepGesture,
     private readonly cell: HTMLElement,
   ) {
-    this.pattern = view._viewPattern;
     this.style = cell.style.cssText;
     cell.classList.add('active');
     cell.style.zIndex = STEP_DRAG_Z;
@@ -191,7 +189,7 @@ export class CreateDrag {
 
   private paste(): void {
     this.cancel();
-    this.view._pasteStepAt(this.pattern, this.gesture.track, this.gesture.step);
+    this.view._pasteStepAt(this.gesture.pattern, this.gesture.track, this.gesture.step);
   }
 
   private move(event: PointerEvent): void {

@@ -1,7 +1,7 @@
 // One finger on the step grid, from its press to its last event. It knows its entry by track and step alone: rows and
 // the whole grid may be rebuilt under it, so every use finds the cells anew.
 
-import type { TrackId } from '../../vocabulary';
+import type { PatternId, TrackId } from '../../vocabulary';
 import type { PelmatraApp } from '../shell/app';
 import type { Page } from './cell_geometry';
 
@@ -10,6 +10,8 @@ export type PointerHandler = (event: PointerEvent) => void;
 export class StepGesture {
   /** Outlives every rebuild of what it holds, and goes with the main area. */
   readonly grid: HTMLElement;
+  /** The one that the finger landed on. */
+  readonly pattern: PatternId | null;
   readonly pointerId: number;
   readonly startX: number;
   readonly startY: number;
@@ -37,10 +39,16 @@ export class StepGesture {
     readonly step: number,
   ) {
     this.grid = view._stepGridEl()!;
+    this.pattern = view._viewPattern;
     this.pointerId = event.pointerId;
     this.startX = event.clientX;
     this.startY = event.clientY;
     this.startPos = view._gridAxis().pos(event);
+  }
+
+  /** False once the grid has gone, or shows another pattern: a chain may play on while the finger rests. */
+  get onItsPattern(): boolean {
+    return this.grid.isConnected && this.view._viewPattern === this.pattern;
   }
 
   /** The track's place in the viewed kit now; null when it is gone. */
@@ -98,8 +106,10 @@ export class StepGesture {
     const handlers = { pointermove: move, pointerup: up, pointercancel: cancel } as const;
     for (const [name, handle] of Object.entries(handlers)) {
       // Every finger on the grid is heard here.
-      const own = (event: Event) => (event as PointerEvent).pointerId === pointerId && handle(event as PointerEvent);
-      grid.addEventListener(name, own, { signal });
+      const own = (event: PointerEvent) => {
+        if (event.pointerId === pointerId) (this.onItsPattern ? handle : cancel)(event);
+      };
+      grid.addEventListener(name as keyof typeof handlers, own, { signal });
     }
     try {
       grid.setPointerCapture(pointerId);

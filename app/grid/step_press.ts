@@ -44,7 +44,7 @@ export class StepPress {
 
   private longPress(): void {
     if (this.state !== 'resting') return;
-    if (!this.gesture.grid.isConnected) this.leave();
+    if (!this.gesture.onItsPattern) this.leave();
     else if (this.hold) this.start(this.hold, null);
     else {
       this.state = 'marked';

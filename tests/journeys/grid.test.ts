@@ -246,6 +246,35 @@ test('two fingers on the grid do not mind each other, and a cancelled one leaves
   expect(await marked('active')).toEqual(['0:8', '1:10']);
 });
 
+test('what a finger began on one pattern changes no other that comes under it', async () => {
+  const { page, fingers, press, slide, entries } = await openGrid('landscape', 16, [4, 3]);
+  const show = (place: number) =>
+    page.evaluate(async (pos) => {
+      app._setViewedSlot(pos, { follow: true });
+      await app._refreshed();
+    }, place);
+  await page.evaluate(async () => {
+    const edit = { op: 'addSongPattern', name: 'Next', cloneFrom: app._viewPattern };
+    await new Promise((done) => app.engine.applyEdit(JSON.stringify(edit), done));
+    await app._refreshed();
+  });
+  const next = await page.evaluate(() => app._snapMeta().slots.findIndex(({ name }) => name === 'Next'));
+  for (const [from, to] of [
+    [5, 9],
+    [10, 12],
+  ]) {
+    await show(0);
+    await drawn(page);
+    await press(from);
+    await slide(to);
+    await show(next);
+    await fingers.up(1);
+    expect(await entries()).toEqual([[4, 3]]);
+  }
+  await show(0);
+  expect(await entries()).toEqual([[4, 3]]);
+});
+
 test('upright, a sideways drag from a cell scrolls the tracks and changes nothing', async () => {
   const { page, fingers, entries } = await openGrid('phone', 16, [4, 3]);
   await page.evaluate(async () => {
