@@ -15,6 +15,9 @@ const SEED_BEATS = 50;
 /** The engine's word why it did not take a project. */
 type Refusal = LiveFile | ProjectLoad;
 
+/** A call that failed has installed nothing either, and must not leave the page waiting without a word. */
+const failedCall = (failure: unknown) => ({ ok: false, detail: String(failure) });
+
 export class AppAudio {
   /**
    * The engine comes up with the page, not with the first touch: its audio callback is also what takes MIDI in, which
@@ -136,7 +139,7 @@ export class AppAudio {
     fallback: ProjectDocument | null,
     done: (refusal?: Refusal) => void,
   ): Promise<void> {
-    const file = await this.engine.persistLoad();
+    const file: LiveFile | null = await this.engine.persistLoad().catch(failedCall);
     if (file && !file.ok) return done(file);
     if (file && file.source !== 'absent') {
       if (file.source === 'previous') this._reportFellBackToPrev();
@@ -144,7 +147,7 @@ export class AppAudio {
       this._reportDroppedFields(file.dropped);
       return done();
     }
-    const loaded = await this.engine.loadProject(JSON.stringify(fallback));
+    const loaded: ProjectLoad = await this.engine.loadProject(JSON.stringify(fallback)).catch(failedCall);
     if (!loaded.ok) return done(loaded);
     this._reportDroppedFields(loaded.dropped);
     try {

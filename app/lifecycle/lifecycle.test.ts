@@ -205,8 +205,11 @@ test('the first track opens only when the project is in, and only once', async (
   expect(asked.filter((name) => name === '_registerStoreChangeListener')).toHaveLength(51);
 });
 
-test('a file that the engine cannot read is reported, and nothing takes its place', async () => {
-  answers.persistLoad = JSON.stringify({ ok: false, error: 'tooNew', message: 'Newer.', detail: 'v40' });
+test.each([
+  JSON.stringify({ ok: false, error: 'tooNew', message: 'Newer.', detail: 'v40' }),
+  new Error('storage gone'),
+])('a file that the engine cannot read is reported, and nothing takes its place: %s', async (answer) => {
+  answers.persistLoad = answer;
   storage.set('pelmatra_state', project);
   view._loadState();
   view._seedStore();
