@@ -187,6 +187,7 @@ export class PadFx {
       return;
     }
     if (this.type !== EFFECT_TYPE_IDS.none || !this.slot.isIdle()) this.slot.render(left, right, from, to);
+    else this.slot.pass();
   }
 
   private renderCut(left: Float32Array, right: Float32Array, from: number, to: number): void {

@@ -53,6 +53,12 @@ export class Shaper {
   /** In place. `right` is null for as long as the voice is mono. */
   render(left: Float32Array, right: Float32Array | null, from: number, to: number): void {
     if (this.type !== EFFECT_TYPE_IDS.none || !this.slot.isIdle()) this.slot.render(left, right, from, to);
+    else this.slot.pass();
+  }
+
+  /** Sound goes by with no effect in its way. */
+  pass(): void {
+    this.slot.pass();
   }
 
   clear(): void {

@@ -210,6 +210,12 @@ export class EffectSlot {
     if (this.fade === 0) this.endFade();
   }
 
+  /** Sound goes by with no effect in its way: the next one has to fade in. */
+  pass(): void {
+    this.mix = this.goalMix;
+    this.fresh = false;
+  }
+
   /** Time passes and nothing is fed or heard. */
   skip(frames: number): void {
     if (this.effect !== null) this.effect.skip(frames);

@@ -17,6 +17,8 @@ const LONGEST_RING = 0.995;
 /** What comes round is never louder than this: 12 dB above full scale. */
 const CEILING = 4;
 const DAMP_OPEN = 20000;
+/** The most frames by which the line changes its length in one: a jump would tear at what rings in it. */
+const SLIDE = 2;
 /** Keeps an offset from piling up in the line. */
 const OFFSET_FREQ = 2;
 const LOG2_E = Math.LOG2E;
@@ -25,6 +27,8 @@ const scratch = new Float64Array(3);
 export class Comb implements FilterUnit {
   private readonly now = new Float64Array(COEFFICIENTS);
   private readonly goal = new Float64Array(COEFFICIENTS);
+  /** Where the stretch at hand ends. */
+  private readonly next = new Float64Array(COEFFICIENTS);
   private readonly memory = new Float64Array(2 * SIDE);
   private readonly lineLeft: Float32Array;
   private readonly lineRight: Float32Array;
@@ -96,6 +100,13 @@ export class Comb implements FilterUnit {
   render(left: Float32Array, right: Float32Array | null, from: number, to: number): void {
     if (to <= from) return;
     const odd = this.odd[0];
+    const { now, goal, next } = this;
+    if (this.moving) {
+      const most = SLIDE * (to - from);
+      next.set(goal);
+      next[LENGTH] = now[LENGTH] + Math.min(most, Math.max(-most, goal[LENGTH] - now[LENGTH]));
+      next[HALF] = now[HALF] + Math.min(most, Math.max(-most, goal[HALF] - now[HALF]));
+    }
     this.loudest = 0;
     this.renderSide(left, this.lineLeft, 0, from, to);
     if (right !== null) {
@@ -105,13 +116,13 @@ export class Comb implements FilterUnit {
     this.quiet = this.loudest > FAINT ? 0 : this.quiet + to - from;
     this.at = (this.at + to - from) & this.mask;
     if (this.moving) {
-      this.now.set(this.goal);
-      this.moving = false;
+      now.set(next);
+      this.moving = now[LENGTH] !== goal[LENGTH] || now[HALF] !== goal[HALF];
     }
   }
 
   private renderSide(io: Float32Array, line: Float32Array, m: number, from: number, to: number): void {
-    const { now, goal, memory, mask, offsetShare, fadeStep } = this;
+    const { now, next: goal, memory, mask, offsetShare, fadeStep } = this;
     const step = this.moving ? 1 / (to - from) : 0;
     let length = now[LENGTH];
     let half = now[HALF];

@@ -139,6 +139,12 @@ export class VoiceFilter {
     if (this.unit !== null) this.unit.tune(this.mode, knobs);
   }
 
+  /** Sound goes by with no unit in its way: the next one has to fade in. */
+  pass(): void {
+    this.mix = this.knobs[KNOB.mix];
+    this.fresh = false;
+  }
+
   /** In place. `right` is null for as long as the voice is mono. */
   render(left: Float32Array, right: Float32Array | null, from: number, to: number): void {
     if (this.unit === null && this.fade === 0) {

@@ -20,10 +20,10 @@ export const RUN = {
   /** `Feedback` and `Pd`. */
   feedback: 8, bend: 9,
   /** How much of the run is heard that another oscillator restarts. */
-  depth: 10,
-  fold: 11, foldTo: 12,
+  depth: 10, depthTo: 11,
+  fold: 12, foldTo: 13,
 } as const;
-export const run = new Float64Array(13);
+export const run = new Float64Array(14);
 
 /** An oscillator's wave before its level. */
 export const wave = buffer();

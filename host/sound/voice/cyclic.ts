@@ -452,7 +452,13 @@ export function renderSyncedWave(
   state.heldBack[i] = held;
   state.syncedLast[i] = last;
   state.syncedFedBack[i] = fedBack;
-  const depth = run[RUN.depth];
-  if (depth >= 1) for (let n = from; n < to; n++) out[n] = otherWave[n];
-  else for (let n = from; n < to; n++) out[n] += (otherWave[n] - out[n]) * depth;
+  let depth = run[RUN.depth];
+  const depthStep = (run[RUN.depthTo] - depth) / (to - from);
+  if (depth >= 1 && depthStep === 0) for (let n = from; n < to; n++) out[n] = otherWave[n];
+  else {
+    for (let n = from; n < to; n++) {
+      depth += depthStep;
+      out[n] += (otherWave[n] - out[n]) * depth;
+    }
+  }
 }

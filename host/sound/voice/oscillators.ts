@@ -75,7 +75,7 @@ const SCALED = 4;
 const RESTARTED = 8;
 const SOFTLY = 16;
 const reached = new Uint8Array(OSCILLATORS);
-const syncDepths = new Float64Array(OSCILLATORS);
+const syncDepths = new Float64Array(2 * OSCILLATORS);
 const syncSweeps = new Float64Array(OSCILLATORS);
 
 export class Oscillators {
@@ -105,6 +105,9 @@ export class Oscillators {
   private readonly scans = new Float64Array(OSCILLATORS);
   private readonly depths = new Float64Array(OSCILLATORS);
   private readonly types = new Float64Array(OSCILLATORS);
+  /** What each does to a lower one and where it enters: a change lets the old way go and takes the new one from 0 on. */
+  private readonly mods = new Float64Array(OSCILLATORS);
+  private readonly doors = new Float64Array(OSCILLATORS);
   /** What each oscillator was before it changed its type, how fast it ran, and the frames it still has. */
   private readonly formerTypes = new Float64Array(OSCILLATORS);
   private readonly formerSpeeds = new Float64Array(OSCILLATORS);
@@ -178,6 +181,7 @@ export class Oscillators {
     pitch.start(values, drum, velocity);
     pitch.run(values, sounds, 0);
     this.fades.fill(0);
+    for (let k = 0; k < OSCILLATORS; k++) this.mods[k] = values[k * OSC_STRIDE + OSC.Mod];
     this.keep(values);
   }
 
@@ -191,7 +195,9 @@ export class Oscillators {
       this.shapes[k] = shapeOf(values, at, values[at + OSC.Type]);
       this.folds[k] = values[at + OSC.Fold];
       this.scans[k] = values[at + OSC.Scan];
-      this.depths[k] = values[at + OSC.ModDepth];
+      this.depths[k] = this.depthOf(values, k);
+      this.mods[k] = values[at + OSC.Mod];
+      this.doors[k] = values[at + OSC.Send];
       this.types[k] = values[at + OSC.Type];
     }
   }
@@ -236,6 +242,14 @@ export class Oscillators {
     this.folds[k] = values[at + OSC.Fold];
     this.scans[k] = values[at + OSC.Scan];
     this.depths[k] = values[at + OSC.ModDepth];
+    this.mods[k] = values[at + OSC.Mod];
+    this.doors[k] = values[at + OSC.Send];
+  }
+
+  /** Where the depth of a modulation is going: to 0 when another one is to take its place. */
+  private depthOf(values: Float64Array, k: number): number {
+    const at = k * OSC_STRIDE;
+    return values[at + OSC.Mod] === this.mods[k] ? values[at + OSC.ModDepth] : 0;
   }
 
   private renderOne(values: Float64Array, k: number, copy: number, from: number, to: number): void {
@@ -247,7 +261,7 @@ export class Oscillators {
     run[RUN.speedTo] = this.pitch.speeds[k] * ratio;
     run[RUN.feedback] = values[at + OSC.Feedback];
     run[RUN.bend] = values[at + OSC.Pd];
-    const place = k * MOD_PLACES + (k === 0 ? 0 : values[at + OSC.Mod]);
+    const place = k * MOD_PLACES + (k === 0 ? 0 : this.mods[k]);
     let does = modKinds[place];
     if (acyclic[type] === 1 && (does === SYNC || does === SOFT_SYNC)) does = -1;
     const comes = reached[k];
@@ -256,7 +270,8 @@ export class Oscillators {
     if (does === SYNC || does === SOFT_SYNC) {
       markRestarts(this.cyclic, i, restarts[target], from, to, (comes & SPED) !== 0 ? speedFactors[k] : null);
       reached[target] |= does === SYNC ? RESTARTED : RESTARTED | SOFTLY;
-      syncDepths[target] = Math.min(1, values[at + OSC.ModDepth]);
+      syncDepths[2 * target] = Math.min(1, this.depths[k]);
+      syncDepths[2 * target + 1] = Math.min(1, this.depthOf(values, k));
       syncSweeps[target] = values[at + OSC.SyncSweep];
       does = -1;
     }
@@ -330,6 +345,7 @@ export class Oscillators {
     const type = values[at + OSC.Type];
     const door = values[at + OSC.Send];
     if (this.entered[door] === 1 || this.stereo || this.tap !== null || this.fades[k] > 0) return false;
+    if (door !== this.doors[k]) return false;
     if (acyclic[type] === 1 || type === OSC_TYPE_IDS.wavetable) return false;
     if (values[at + OSC.Fold] > 0 || this.folds[k] > 0) return false;
     if (run[RUN.feedback] > 0 || run[RUN.bend] > 0) return false;
@@ -338,9 +354,9 @@ export class Oscillators {
     chooseWave(type);
     if (!isSingle()) return false;
     const { unison, cyclic } = this;
-    const share = unison.copies === 1 ? 1 : unison.lefts[copy];
-    run[RUN.level] = this.levels[k] * share;
-    run[RUN.levelTo] = values[at + OSC.Gain] * share;
+    const alone = unison.copies === 1;
+    run[RUN.level] = this.levels[k] * (alone ? 1 : unison.formerLefts[copy]);
+    run[RUN.levelTo] = values[at + OSC.Gain] * (alone ? 1 : unison.lefts[copy]);
     renderWave(cyclic, copy * OSCILLATORS + k, doorsLeft[door], from, to);
     this.entered[door] = 1;
     return true;
@@ -401,7 +417,8 @@ export class Oscillators {
       run[RUN.speed] *= sweep;
       run[RUN.speedTo] *= sweep;
     }
-    run[RUN.depth] = syncDepths[k];
+    run[RUN.depth] = syncDepths[2 * k];
+    run[RUN.depthTo] = syncDepths[2 * k + 1];
     renderSyncedWave(cyclic, j, wave, from, to, restarts[k], (comes & SOFTLY) !== 0, moves, factors);
     return false;
   }
@@ -409,7 +426,7 @@ export class Oscillators {
   /** Lets the finished wave act on a lower oscillator. Several add their phases and multiply their factors. */
   private modulate(values: Float64Array, k: number, kind: number, target: number, from: number, to: number): void {
     const depthFrom = this.depths[k];
-    const depthTo = values[k * OSC_STRIDE + OSC.ModDepth];
+    const depthTo = this.depthOf(values, k);
     const step = (depthTo - depthFrom) / (to - from);
     if (kind === PM) {
       const moves = phaseMoves[target];
@@ -443,31 +460,45 @@ export class Oscillators {
 
   private enter(values: Float64Array, k: number, copy: number, stereo: boolean, from: number, to: number): void {
     const at = k * OSC_STRIDE;
-    const levelTo = values[at + OSC.Gain];
-    const levelFrom = this.levels[k];
-    if (this.tap !== null && copy === this.unison.copies >> 1)
-      this.tap.hear(k, wave, from, to, levelTo, values[at + OSC.Scan]);
-    if (levelFrom === 0 && levelTo === 0) return;
+    const level = values[at + OSC.Gain];
+    if (this.tap !== null && copy === this.unison.copies >> 1) {
+      this.tap.hear(k, wave, from, to, level, values[at + OSC.Scan]);
+    }
+    run[RUN.level] = this.levels[k];
+    run[RUN.levelTo] = level;
     const door = values[at + OSC.Send];
+    if (door !== this.doors[k]) {
+      run[RUN.levelTo] = 0;
+      this.pour(this.doors[k], copy, stereo, from, to);
+      run[RUN.level] = 0;
+      run[RUN.levelTo] = level;
+    }
+    this.pour(door, copy, stereo, from, to);
+  }
+
+  /** Adds the wave to what has come through a door, its level moving between those in `run`. */
+  private pour(door: number, copy: number, stereo: boolean, from: number, to: number): void {
+    const levelFrom = run[RUN.level];
+    const levelTo = run[RUN.levelTo];
+    if (levelFrom === 0 && levelTo === 0) return;
     const left = doorsLeft[door];
     const right = doorsRight[door];
-    const { unison } = this;
-    const step = (levelTo - levelFrom) / (to - from);
+    const { lefts, rights, formerLefts, formerRights, copies } = this.unison;
+    const over = 1 / (to - from);
     const first = this.entered[door] === 0;
     this.entered[door] = 1;
+    let level = levelFrom * (copies === 1 ? 1 : formerLefts[copy]);
+    const step = (levelTo * (copies === 1 ? 1 : lefts[copy]) - level) * over;
     if (!this.stereo) {
-      const share = unison.copies === 1 ? 1 : unison.lefts[copy];
-      let level = levelFrom * share;
-      const rise = step * share;
       if (first) {
         for (let n = from; n < to; n++) {
-          level += rise;
+          level += step;
           left[n] = level * wave[n];
         }
         return;
       }
       for (let n = from; n < to; n++) {
-        level += rise;
+        level += step;
         left[n] += level * wave[n];
       }
       return;
@@ -476,14 +507,14 @@ export class Oscillators {
       left.fill(0, from, to);
       right.fill(0, from, to);
     }
-    const shareLeft = unison.lefts[copy];
-    const shareRight = unison.rights[copy];
     const source = stereo ? waveRight : wave;
-    let level = levelFrom;
+    let levelRight = levelFrom * formerRights[copy];
+    const stepRight = (levelTo * rights[copy] - levelRight) * over;
     for (let n = from; n < to; n++) {
       level += step;
-      left[n] += level * shareLeft * wave[n];
-      right[n] += level * shareRight * source[n];
+      levelRight += stepRight;
+      left[n] += level * wave[n];
+      right[n] += levelRight * source[n];
     }
   }
 }

@@ -7,6 +7,10 @@ export class Unison {
   readonly ratios: Float64Array;
   readonly lefts: Float64Array;
   readonly rights: Float64Array;
+  /** What the levels were in the stretch before. */
+  readonly formerLefts: Float64Array;
+  readonly formerRights: Float64Array;
+  private moved = false;
   private detune = -1;
   private spread = -1;
   private blend = -1;
@@ -16,6 +20,8 @@ export class Unison {
     this.ratios = new Float64Array(room).fill(1);
     this.lefts = new Float64Array(room).fill(1);
     this.rights = new Float64Array(room).fill(1);
+    this.formerLefts = new Float64Array(room).fill(1);
+    this.formerRights = new Float64Array(room).fill(1);
   }
 
   start(copies: number, values: Float64Array): void {
@@ -25,10 +31,18 @@ export class Unison {
     this.lefts[0] = 1;
     this.rights[0] = 1;
     this.place(values);
+    this.settle();
+  }
+
+  private settle(): void {
+    this.formerLefts.set(this.lefts);
+    this.formerRights.set(this.rights);
+    this.moved = false;
   }
 
   place(values: Float64Array): void {
     const { copies } = this;
+    if (this.moved) this.settle();
     if (copies === 1) return;
     const detune = values[SLOT.unisonDetune];
     const spread = values[SLOT.unisonSpread];
@@ -39,6 +53,7 @@ export class Unison {
     this.spread = spread;
     this.blend = blend;
     this.curve = curve;
+    this.moved = true;
     const loud = 1 / Math.sqrt(copies);
     for (let c = 0; c < copies; c++) {
       const x = (2 * c) / (copies - 1) - 1;

@@ -69,6 +69,8 @@ export class Voice {
   private fade = 1;
   private fadeStep = 0;
   private drum = false;
+  /** Share of the sound behind the Shaper that goes around Filter 2. */
+  private aside = 0;
 
   constructor(private readonly rate: number) {
     this.oscillators = new Oscillators(rate, UNISON_ROOM);
@@ -119,6 +121,7 @@ export class Voice {
     this.filter.clear();
     this.filter2.clear();
     this.shaper.clear();
+    this.aside = values[SLOT.effectSend] === SHAPER_SEND_IDS.direct ? 1 : 0;
     this.envelope.silence();
     this.attack();
   }
@@ -243,7 +246,7 @@ export class Voice {
       if (!flows) empty(0, stereo, from, to);
       flows = true;
       this.filter.render(doorsLeft[0], stereo ? doorsRight[0] : null, from, to);
-    }
+    } else if (!filtered) this.filter.pass();
     if (entered[1] === 1) {
       if (flows) pour(doorsLeft[door], doorsRight[door], 1, entered, stereo, from, to);
       door = 1;
@@ -253,11 +256,13 @@ export class Voice {
       if (!flows) empty(door, stereo, from, to);
       flows = true;
       this.shaper.render(doorsLeft[door], stereo ? doorsRight[door] : null, from, to);
-    }
-    if (flows && values[SLOT.effectSend] === SHAPER_SEND_IDS.direct) {
+    } else if (!shaped) this.shaper.pass();
+    const aside = values[SLOT.effectSend] === SHAPER_SEND_IDS.direct ? 1 : 0;
+    if (flows && this.aside !== aside) this.changeSides(door, aside, entered, stereo, from, to);
+    else if (flows && aside === 1) {
       pour(doorsLeft[door], doorsRight[door], 3, entered, stereo, from, to);
       flows = false;
-    }
+    } else this.aside = aside;
     if (entered[2] === 1) {
       if (flows) pour(doorsLeft[door], doorsRight[door], 2, entered, stereo, from, to);
       flows = true;
@@ -270,7 +275,7 @@ export class Voice {
       }
       flows = true;
       this.filter2.render(doorsLeft[door], stereo ? doorsRight[door] : null, from, to);
-    }
+    } else if (!filtered2) this.filter2.pass();
     if (entered[3] === 1) {
       if (flows) pour(doorsLeft[door], doorsRight[door], 3, entered, stereo, from, to);
       flows = true;
@@ -303,6 +308,30 @@ export class Voice {
       outLeft[n] += left[n] * loudness[n];
       outRight[n] += right[n] * loudness[n];
     }
+  }
+
+  /** The way behind the Shaper leads elsewhere now: the sound moves over within 5 ms. */
+  private changeSides(
+    door: number,
+    goal: number,
+    entered: Uint8Array,
+    stereo: boolean,
+    from: number,
+    to: number,
+  ): void {
+    const step = (goal === 1 ? 1 : -1) / (FADE_SECONDS * this.rate);
+    if (entered[3] === 0) empty(3, stereo, from, to);
+    entered[3] = 1;
+    let { aside } = this;
+    for (let n = from; n < to; n++) {
+      aside = Math.min(1, Math.max(0, aside + step));
+      doorsLeft[3][n] += aside * doorsLeft[door][n];
+      doorsLeft[door][n] *= 1 - aside;
+      if (!stereo) continue;
+      doorsRight[3][n] += aside * doorsRight[door][n];
+      doorsRight[door][n] *= 1 - aside;
+    }
+    this.aside = aside;
   }
 
   private renderFade(from: number, to: number): void {
