@@ -40,7 +40,7 @@ export class AppMidi {
   _onMidiDevicesChanged(this: PelmatraApp): void {
     this._refreshMidiDevices(() => {
       if (this.activeView === 'settings') this._renderMidiSetup();
-      if (this.sidebarMode === 'pad' && this._midiOutPerTrack()) this._scheduleSidebarRender();
+      if (this.sidebarMode === 'pad' && this._midiOutPerTrack()) this._scheduleUnaskedSidebarRender();
     });
   }
 

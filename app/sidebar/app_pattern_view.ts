@@ -79,7 +79,7 @@ export class AppPatternView {
         this._renderAfterEdit(() => {
           this._refreshKitBar();
           this._refreshPatternSelect();
-          this._redrawPatternSidebar();
+          if (this.sidebarMode === 'pattern') this._scheduleSidebarRender();
         });
       },
     });

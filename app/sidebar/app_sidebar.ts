@@ -161,13 +161,25 @@ export class AppSidebar {
     });
   }
 
-  /** A late answer must not take the knob from under the finger that turns it. Another subject need not wait. */
+  /** For what the music changes and no player asked for. A name is typed to its end first. */
+  _scheduleUnaskedSidebarRender(this: PelmatraApp): void {
+    const title = byId('sb-title-input');
+    if (title && title === document.activeElement) title.onblur = () => this._scheduleSidebarRender();
+    else this._scheduleSidebarRender();
+  }
+
+  /**
+   * A late answer must not take a control from under the finger, nor a button from under a slow click. Another subject
+   * need not wait; another pattern does, since the transport moves on by itself.
+   */
   _sidebarInHand(this: PelmatraApp, sidebar: HTMLElement): boolean {
-    return this._sidebarSubject === this._sidebarSubjectNow() && sidebar.querySelector('.knob-grabbed') !== null;
+    if (this._sidebarSubject !== this._sidebarSubjectNow()) return false;
+    // The browser counts a finger that drags as active no more.
+    return sidebar.matches(':active') || sidebar.querySelector('.knob-grabbed, .sb-range-held') !== null;
   }
 
   _sidebarSubjectNow(this: PelmatraApp): string {
-    return [this.sidebarMode, this._viewPattern, this._selTrack, this.selectedStep].join();
+    return [this.sidebarMode, this._selTrack, this.selectedStep].join();
   }
 }
 

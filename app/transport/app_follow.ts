@@ -4,7 +4,6 @@
 import type { PatternId } from '../../vocabulary';
 import { installMixin, type PelmatraApp } from '../shell/app';
 import { nextFrame } from '../store/next_frame';
-import { byId } from '../ui';
 import { patternToFollow } from './follow';
 
 export class AppFollow {
@@ -63,10 +62,8 @@ export class AppFollow {
 
   /** A panel left as it was would edit the pattern that was left. */
   _bringSidebarAlong(this: PelmatraApp): void {
-    const sidebar = byId('sidebar');
-    if (this.sidebarMode === 'pattern' && sidebar) this._renderSidebarPattern(sidebar);
     if (this.sidebarMode === 'step') this.sidebarMode = 'pad';
-    if (this.sidebarMode === 'pad') this._scheduleSidebarRender();
+    if (this.sidebarMode !== 'project') this._scheduleUnaskedSidebarRender();
   }
 
   /** A song position that a MIDI master sent while playing; the Pattern select says that a jump is due. */

@@ -89,7 +89,7 @@ export class AppRecording {
       else if (this.sidebarMode !== 'pad' || this._selTrack !== track) return;
       // A new panel would take the knob from under the finger that records.
       else if (this._liveKnobDragging) this._autoCurveRedraw();
-      else if (byId('sidebar')?.classList.contains('hidden') === false) this._scheduleSidebarRender();
+      else if (byId('sidebar')?.classList.contains('hidden') === false) this._scheduleUnaskedSidebarRender();
     }, RECORD_REDRAW_MS);
   }
 

@@ -105,6 +105,7 @@ export class RangeInput {
     this.slider.addEventListener('input', () => {
       if (!this.sliding) {
         this.sliding = true;
+        this.el.classList.add('sb-range-held');
         this.options.onBeforeChange?.();
       }
       const value = Number.parseFloat(this.slider.value);
@@ -116,6 +117,7 @@ export class RangeInput {
       this.slider.addEventListener(ending, () => {
         if (!this.sliding) return;
         this.sliding = false;
+        this.el.classList.remove('sb-range-held');
         this.options.onRelease?.();
       });
     }

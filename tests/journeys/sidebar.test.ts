@@ -133,6 +133,25 @@ test('what is typed is kept when a tap elsewhere takes the field away', async ()
   expect(errors).toEqual([]);
 });
 
+test('a click with the mouse that ends the typing of a name still lands', async () => {
+  const { page, errors } = await openPanel('laptop');
+  const slowClick = async (target: string) => {
+    await page.hover(target);
+    await page.mouse.down();
+    await page.waitForTimeout(120);
+    await page.mouse.up();
+    await drawn(page);
+  };
+  await page.fill('#sb-title-input', 'Verse');
+  await slowClick('.sb-tab-btn:text-is("Kit")');
+  expect(await page.textContent('.sb-tab-btn.active')).toBe('Kit');
+  await page.fill('#sb-title-input', 'Dust');
+  await slowClick('.sb-tab-btn:text-is("Pattern")');
+  expect(await page.textContent('.sb-tab-btn.active')).toBe('Pattern');
+  expect(await page.evaluate(() => [app._curSlot.name, app._currentKit()!.name])).toEqual(['Verse', 'Dust']);
+  expect(errors).toEqual([]);
+});
+
 test('a pattern run short on the slider and long again has lost no step, in one undo entry', async () => {
   const { page, errors, fingers, depth } = await openPanel('laptop');
   const entries = () =>
@@ -202,7 +221,8 @@ test('a kit effect sounds while its knob is turned, makes one undo entry, and un
   const was = await gain();
   const { x, y } = await middleOf(output);
   await fingers.down(1, x, y);
-  await fingers.move(1, x, y + 190, 30);
+  // In few events: a slow hand turns a knob less far.
+  await fingers.move(1, x, y + 190, 4);
   await loudest();
   expect(await loudest(), 'silent before the finger lifts').toBeLessThan(0.001);
   await fingers.up(1);

@@ -4,7 +4,7 @@ import { expect, test } from 'vitest';
 import type { PelmatraApp } from '../../app/shell/app';
 import type { PatternId } from '../../vocabulary';
 import { type OpenOptions, openApp } from '../app';
-import { touch } from '../touch';
+import { middleOf, touch } from '../touch';
 
 declare const app: PelmatraApp;
 
@@ -129,6 +129,52 @@ test('the view goes along with a chain, without an undo entry, and stays where i
   expect(await page.evaluate(() => app._viewPattern)).toBe(first);
   expect(await selectMarks(page)).toEqual(['off-playing']);
   expect(await page.locator('.seq-step.playing').count()).toBe(0);
+  expect(errors).toEqual([]);
+});
+
+test('the music moves on, and leaves the knob under the finger and the name being typed', async () => {
+  const { page, errors, ids } = await openPatterns(2);
+  const [first, second] = ids;
+  await page.evaluate(
+    async ([slot, next]) => {
+      for (const [pattern, follower] of [
+        [slot, next],
+        [next, slot],
+      ]) {
+        app._emitEdit('setSlotChainMode', { slot: pattern, mode: 'chain' });
+        app._emitEdit('setSlotChainNext', { slot: pattern, next: follower });
+      }
+      await app._refreshed();
+      app._selectPad(app._trackIdAt(0)!);
+      app._padSidebarTabByTrack.set(app._selTrack!, 'voice');
+      app._scheduleSidebarRender();
+    },
+    [first, second] as const,
+  );
+  const cutoff = page.locator('.sb-subsection:has(> h5:has-text("Filter 1")) .knob-wrap:has-text("Freq") svg');
+  const fingers = await touch(page);
+  const passes = async (count: number) => {
+    for (let pass = 0; pass < count; pass++) {
+      await until(page, (pattern) => app._viewPattern === pattern, second);
+      await until(page, (pattern) => app._viewPattern === pattern, first);
+    }
+  };
+  await page.tap('#play-btn');
+  await untilPlaying(page, second);
+
+  const { x, y } = await middleOf(cutoff);
+  await fingers.down(1, x, y);
+  await fingers.move(1, x, y + 20, 4);
+  await passes(1);
+  await fingers.move(1, x, y + 300, 4);
+  await fingers.up(1);
+  await page.waitForFunction(() => Number(app._padParams(0).filterFreq) < 30);
+
+  await page.fill('#sb-title-input', 'Night');
+  await passes(1);
+  await page.keyboard.type(' bus');
+  await page.keyboard.press('Enter');
+  await page.waitForFunction(() => app._voiceName(0) === 'Night bus');
   expect(errors).toEqual([]);
 });
 
