@@ -200,7 +200,7 @@ export class SidebarFields {
   _sidebarScrollKey: string | null = null;
   _sidebarContextKey: string | null = null;
   _sidebarSavedScroll = 0;
-  /** Mode, pattern, track and step that the panel was last drawn for. */
+  /** Mode, track and step that the panel was last drawn for. */
   _sidebarSubject: string | null = null;
   /** Sends the name in the title field, for the form that drew the field last. */
   _titleApply?: (name: string) => void;
