@@ -98,12 +98,25 @@ export function wireDialogDismiss(
 ): void {
   cancels.set(overlay, onCancel);
   listenForEscape();
-  if (!backdrop) return;
-  // A dialog may open under a finger that is still down. Its lift is no press on the backdrop.
+  // A dialog may open under a finger that is still down: its lift presses neither the backdrop nor a button.
+  let pressed = false;
   let beganOnBackdrop = false;
-  overlay.addEventListener('pointerdown', (event) => {
-    beganOnBackdrop = event.target === overlay;
-  });
+  const dropEarlierPress = (event: MouseEvent) => {
+    // A key, or a script, clicks without a press.
+    if (pressed || event.detail === 0 || !event.isTrusted) return;
+    event.preventDefault();
+    event.stopPropagation();
+  };
+  for (const name of ['mousedown', 'click'] as const) overlay.addEventListener(name, dropEarlierPress, true);
+  overlay.addEventListener(
+    'pointerdown',
+    (event) => {
+      pressed = true;
+      beganOnBackdrop = event.target === overlay;
+    },
+    true,
+  );
+  if (!backdrop) return;
   overlay.addEventListener('click', (event) => {
     const dismissed = beganOnBackdrop && event.target === overlay;
     beganOnBackdrop = false;

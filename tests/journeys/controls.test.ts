@@ -147,6 +147,24 @@ test('a second finger presses buttons while the first holds, unless they are dis
   expect(await heard()).toEqual(['live', 'grab', 'release']);
 });
 
+test('the finger whose long press opened a dialog presses nothing in it when it lifts', async () => {
+  await page.evaluate(() => {
+    const ask = async () => {
+      const buttons = [{ label: 'Delete', class: 'under-finger', value: 'deleted' }];
+      const answer = ui.openDialog({ buttons, cancel: 'cancelled' });
+      document.querySelector('.under-finger')?.setAttribute('style', 'position:fixed;inset:0');
+      calls.push(await answer);
+    };
+    const held = () => setTimeout(ask, ui.LONG_PRESS_MS);
+    document.getElementById('bench')?.addEventListener('pointerdown', held, { once: true });
+  });
+  await fingers.longPress(page.locator('#bench'));
+  await page.waitForTimeout(100);
+  expect(await heard()).toEqual([]);
+  await page.tap('.under-finger');
+  expect(await heard()).toEqual(['deleted']);
+});
+
 test('a picker delivers to the handler of a control that was redrawn meanwhile', async () => {
   await page.evaluate(() => {
     const bench = document.getElementById('bench') as HTMLElement;
