@@ -123,6 +123,8 @@ test('a tab killed in a burst of edits loses at most 300 ms, and the start says 
   await page.evaluate(() => {
     setInterval(() => app.engine.applyEdit(JSON.stringify({ op: 'setProjectName', name: String(Date.now()) })), 5);
   });
+  // A hand that never rests keeps no save from landing.
+  expect(await save(page)).toMatchObject({ ok: true });
   await page.waitForTimeout(1500);
   const session = await context.newCDPSession(page);
   const crashed = page.waitForEvent('crash');
@@ -224,4 +226,27 @@ test('a second tab opens the project, says that it keeps nothing, and writes not
   await first.page.reload();
   await first.page.waitForFunction(() => found.length > 0 && app.engine.ready);
   expect(await nameNow(first.page)).toBe('Mine');
+});
+
+test('a tab that outlives the other writes over its work only with an edit of its own, and keeps a copy', async () => {
+  const context = await newContext();
+  const first = await start(context);
+  await rename(first.page, 'Before');
+  await save(first.page);
+  const second = await start(context);
+  await rename(first.page, 'Mine');
+  await leave(first.page);
+  await leave(second.page);
+
+  const third = await start(context);
+  expect(await nameNow(third.page)).toBe('Mine');
+  const fourth = await start(context);
+  await rename(third.page, 'Mine again');
+  await leave(third.page);
+  await rename(fourth.page, 'Theirs');
+  await expect.poll(() => save(fourth.page)).toMatchObject({ ok: true });
+  expect(await copies(fourth.page)).toHaveLength(1);
+  await fourth.page.reload();
+  await fourth.page.waitForFunction(() => found.length > 0 && app.engine.ready);
+  expect(await nameNow(fourth.page)).toBe('Theirs');
 });

@@ -8,20 +8,16 @@ import type { ProjectStore } from '../store/store';
 
 export function liveActions(live: LiveFile, store: ProjectStore, road: Road): Actions {
   const incidents = new Incidents(live.opened);
-  const activity = () => (playheadTrail(road.frame()).playing ? 'playing' : 'stopped');
-  addEventListener('error', ({ message, filename, lineno, error }) => {
-    const location = `${filename}:${lineno}`;
-    const trace = error instanceof Error ? (error.stack ?? '') : '';
-    void incidents.add({
-      source: 'engine',
-      kind: 'error',
-      message,
-      location,
-      thread: 'engine',
-      trace,
-      activity: activity(),
-    });
-  });
+  const record = (source: 'view' | 'engine', message: string, location: string, trace: string) => {
+    const thread = source === 'view' ? 'page' : 'engine';
+    const activity = playheadTrail(road.frame()).playing ? 'playing' : 'stopped';
+    void incidents.add({ source, kind: 'error', message, location, thread, trace, activity });
+  };
+  const traceOf = (error: unknown) => (error instanceof Error ? (error.stack ?? '') : '');
+  addEventListener('error', ({ message, filename, lineno, error }) =>
+    record('engine', message, `${filename}:${lineno}`, traceOf(error)),
+  );
+  addEventListener('unhandledrejection', ({ reason }) => record('engine', String(reason), '', traceOf(reason)));
   return {
     persistSave: async (verify: boolean) => JSON.stringify(await live.save(verify)),
     persistVerify: async () => JSON.stringify(await live.verify()),
@@ -35,18 +31,14 @@ export function liveActions(live: LiveFile, store: ProjectStore, road: Road): Ac
       if (ok) await live.save();
       return JSON.stringify({ ok });
     },
-    recoveryPins: () => live.copies(),
-    recoveryDismiss: () => live.discardCopies(),
+    recoveryPins: () => live.copies.list(),
+    recoveryDismiss: () => live.copies.discard(),
     recoveryPinImport: async (name: string) => JSON.stringify(await live.importCopy(name)),
-    crashReportView: (message: string, location: string, trace: string) =>
-      incidents.add({ source: 'view', kind: 'error', message, location, thread: 'page', trace, activity: activity() }),
+    crashReportView: (message: string, location: string, trace: string) => record('view', message, location, trace),
     pendingIncident: async () => {
       const incident = await incidents.pending();
       return incident ? JSON.stringify(incident) : '';
     },
-    incidentDismiss: async (at: number) => {
-      await incidents.dismiss(at);
-      return true;
-    },
+    incidentDismiss: (at: number) => incidents.dismiss(at),
   };
 }

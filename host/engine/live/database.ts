@@ -16,42 +16,70 @@ const asPromise = <T>(request: IDBRequest<T>): Promise<T> =>
     request.onerror = () => failed(request.error);
   });
 
+/** Without a version it is taken as it is, also when a newer build has made more of it. */
+function connected(version?: number): Promise<IDBDatabase> {
+  const request = indexedDB.open(NAME, version);
+  request.onupgradeneeded = () => {
+    const { result } = request;
+    for (const name of STORES) if (!result.objectStoreNames.contains(name)) result.createObjectStore(name);
+  };
+  return asPromise(request);
+}
+
 export class Database {
-  private constructor(private readonly open: IDBDatabase) {}
+  private connection: Promise<IDBDatabase>;
+
+  private constructor(open: IDBDatabase) {
+    this.connection = this.held(open);
+  }
 
   /** Null when the browser keeps nothing: then all runs in memory. */
   static async open(): Promise<Database | null> {
     try {
-      const request = indexedDB.open(NAME, VERSION);
-      request.onupgradeneeded = () => {
-        const { result } = request;
-        for (const name of STORES) if (!result.objectStoreNames.contains(name)) result.createObjectStore(name);
-      };
-      return new Database(await asPromise(request));
+      return new Database(await connected(VERSION).catch(() => connected()));
     } catch {
       return null;
     }
   }
 
   async read<T>(name: StoreName, key: IDBValidKey): Promise<T | undefined> {
-    return asPromise(this.open.transaction(name).objectStore(name).get(key));
+    return asPromise((await this.connection).transaction(name).objectStore(name).get(key));
   }
 
   /** Keys and values in key order. */
   async readAll<T>(name: StoreName): Promise<{ readonly key: IDBValidKey; readonly value: T }[]> {
-    const store = this.open.transaction(name).objectStore(name);
+    const store = (await this.connection).transaction(name).objectStore(name);
     const [keys, values] = await Promise.all([asPromise(store.getAllKeys()), asPromise(store.getAll())]);
     return keys.map((key, at) => ({ key, value: values[at] }));
   }
 
   /** Runs `step` in one transaction over these stores and answers once it is durable. */
-  write(names: readonly StoreName[], step: (stores: Stores) => void): Promise<void> {
+  async write(names: readonly StoreName[], step: (stores: Stores) => void): Promise<void> {
+    const connection = await this.connection;
     return new Promise((done, failed) => {
-      const work = this.open.transaction(names, 'readwrite', { durability: 'strict' });
+      const work = connection.transaction(names, 'readwrite', { durability: 'strict' });
       work.oncomplete = () => done();
       work.onabort = () => failed(work.error ?? new Error('The storage refused.'));
-      step(Object.fromEntries(names.map((name) => [name, work.objectStore(name)])) as Stores);
+      try {
+        step(Object.fromEntries(names.map((name) => [name, work.objectStore(name)])) as Stores);
+      } catch (error) {
+        work.abort();
+        throw error;
+      }
       work.commit();
     });
+  }
+
+  /** A newer build in another tab needs the database to itself for a moment, and a browser may close it of its own. */
+  private async held(open: IDBDatabase): Promise<IDBDatabase> {
+    const again = () => {
+      open.close();
+      this.connection = connected().then((next) => this.held(next));
+      // Whoever needs it next is told.
+      this.connection.catch(() => {});
+    };
+    open.onversionchange = again;
+    open.onclose = again;
+    return open;
   }
 }

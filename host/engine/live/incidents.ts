@@ -12,6 +12,7 @@ export interface Incident {
   readonly activity: 'playing' | 'stopped' | '';
 }
 
+/** None of these fails into its caller: reporting a fault must not make one. */
 export class Incidents {
   private readonly started = Date.now();
   private readonly seen = new Set<string>();
@@ -23,16 +24,31 @@ export class Incidents {
     if (this.seen.has(incident.source)) return;
     this.seen.add(incident.source);
     const at = Date.now();
-    await (await this.database)?.write(['incidents'], ({ incidents }) => incidents.put({ ...incident, at }, at));
+    await this.write(({ incidents }) => incidents.put({ ...incident, at }, at));
   }
 
   /** The newest of an earlier run. */
   async pending(): Promise<Incident | null> {
-    const all = (await (await this.database)?.readAll<Incident>('incidents')) ?? [];
-    return all.map(({ value }) => value).findLast(({ at }) => at < this.started) ?? null;
+    try {
+      const all = (await (await this.database)?.readAll<Incident>('incidents')) ?? [];
+      return all.map(({ value }) => value).findLast(({ at }) => at < this.started) ?? null;
+    } catch {
+      return null;
+    }
   }
 
-  async dismiss(at: number): Promise<void> {
-    await (await this.database)?.write(['incidents'], ({ incidents }) => incidents.delete(IDBKeyRange.upperBound(at)));
+  /** Ends it and every older one. */
+  dismiss(at: number): Promise<boolean> {
+    return this.write(({ incidents }) => incidents.delete(IDBKeyRange.upperBound(at)));
+  }
+
+  private async write(step: Parameters<Database['write']>[1]): Promise<boolean> {
+    try {
+      await (await this.database)?.write(['incidents'], step);
+      return true;
+    } catch (error) {
+      console.warn('[report]', error);
+      return false;
+    }
   }
 }

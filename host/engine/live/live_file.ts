@@ -2,30 +2,27 @@
  * The live project on this device: the newest save, the one before it, a log of what has changed since, and copies kept
  * aside. A closed or killed tab loses nothing; a file that does not read is never written over unkept.
  */
-import { changedBranches } from '../store/branches';
+import { type BranchRow, changedBranches } from '../store/branches';
 import type { Loaded, Refused } from '../store/load';
 import { type Change, type ProjectStore, replayed } from '../store/store';
+import { documentText } from '../store/texts';
+import { Copies } from './copies';
 import { Database } from './database';
 import { isFollow, Log } from './log';
 import { Owner } from './owner';
 
-interface Save {
-  readonly number: number;
-  readonly at: number;
+interface Draft {
   readonly text: string;
-  readonly sum: number;
   /** Whether this is what the user's last named file holds. */
   readonly marked: boolean;
   /** The newest row of the log that it holds. */
   readonly row: number;
 }
 
-interface Copy {
-  readonly name: string;
+interface Save extends Draft {
+  readonly number: number;
   readonly at: number;
-  readonly text: string;
-  /** Kept because it did not load, or was another tab's: goes only when the user discards it. */
-  readonly kept: boolean;
+  readonly sum: number;
 }
 
 type SaveAnswer =
@@ -37,22 +34,23 @@ type SaveAnswer =
       readonly detail: string;
     };
 
-/** What `persistLoad` found. */
 interface Found {
   readonly source: 'current' | 'previous';
   readonly save: Save;
   readonly document: Loaded;
-  readonly rows: readonly Row[];
+  /** What was changed after that save. */
+  readonly rows: readonly BranchRow[];
 }
-type Row = Parameters<typeof isFollow>[0];
 
-const REPLAY_COPIES = 5;
 const ROWS_PER_SAVE = 200;
 const LOG_AGE = 30_000;
 
 const TOO_NEW =
   'Your project was saved by a newer version of the app. Update the app to open it. Nothing has been written over it.';
 const DAMAGED = 'Your saved project is damaged and cannot be opened. Nothing has been written over it.';
+const ABSENT = { ok: true, source: 'absent', recovered: 0, dropped: [] } as const;
+/** In the place of a save that the browser itself cannot read any more. */
+const LOST: Save = { text: '', marked: false, row: 0, number: 0, at: 0, sum: -1 };
 
 export function sumOf(text: string): number {
   let sum = 0x811c9dc5;
@@ -68,84 +66,112 @@ export class LiveFile {
   paused = false;
   /** Whether the run before ended well; known before anything is read. */
   cleanEnd = true;
-  private failure = '';
-  private installing = false;
-  /** One save after another. */
-  private saving: Promise<unknown> = Promise.resolve();
+  readonly opened = Database.open();
+  readonly copies = new Copies(this.opened);
+  private readonly owner = new Owner();
+  /** Loads and saves, one after another. */
+  private turn: Promise<unknown>;
   private database: Database | null = null;
   private log: Log | null = null;
+  /** Whether this tab writes the file. One that gets it late takes it over with its first save. */
+  private owns = false;
+  /** Whether this tab has changed its project while the file was another's. */
+  private strayed = false;
+  private installing = false;
+  private failure = '';
+  /** The newest save that reads, and whether it stands in the newest one's place. */
   private newest: Save | null = null;
+  private intact = false;
+  /** The highest number a save has had. */
+  private number = 0;
+  /** The newest row of the log when the latest save began. */
+  private begun = 0;
   /** What did not load: kept aside before it is written over. */
   private unread: Save[] = [];
-  private readonly owner = new Owner();
-  readonly opened: Promise<Database | null>;
-  private timer: ReturnType<typeof setTimeout> | null = null;
+  private timer: ReturnType<typeof setTimeout> | undefined;
+  private due = Infinity;
 
   constructor(private readonly store: ProjectStore) {
-    this.opened = Database.open().then(async (database) => {
+    this.turn = Promise.all([this.opened, this.owner.decided]).then(([database]) => {
       this.database = database;
       if (database) this.log = new Log(database);
-      await this.owner.decided;
-      return database;
+      this.owns = this.owner.isOwner;
     });
-    this.owner.onLate = () => void this.takeOver();
+    this.owner.onLate = () => {
+      if (this.strayed) void this.saveByItself();
+    };
     store.onChange((change) => this.follow(change));
+  }
+
+  private inTurn<T>(work: () => Promise<T>): Promise<T> {
+    const done = this.turn.then(work);
+    this.turn = done.catch(() => {});
+    return done;
   }
 
   // Loading
 
-  async load(): Promise<object> {
-    const found = await this.find();
-    if (!('document' in found)) return found;
-    const { source, save, document, rows } = found;
-    const { loaded, rows: count } = replayed(document, rows);
-    const changes = rows.slice(0, count).filter((row) => !isFollow(row)).length;
-    const recovered = this.cleanEnd || !this.owner.isOwner ? 0 : changes;
-    if (recovered) await this.keep(save, false);
-    this.installing = true;
-    this.store.install(loaded, { kind: 'load' }, save.marked && !changes ? undefined : null);
-    this.installing = false;
-    if (count) this.saveSoon();
-    return { ok: true, source, recovered, dropped: loaded.dropped };
+  load(): Promise<object> {
+    return this.inTurn(async () => {
+      const found = await this.find();
+      if (!('document' in found)) return found;
+      const { source, save, document, rows } = found;
+      const { loaded, rows: count } = replayed(document, rows);
+      const changes = rows.slice(0, count).filter((row) => !isFollow(row)).length;
+      const recovered = this.cleanEnd || !this.owns ? 0 : changes;
+      // A full disk has no room for a copy, and must not keep the project itself from opening.
+      if (recovered) await this.copies.keep(save.text, save, false).catch((error) => console.warn('[live]', error));
+      this.installing = true;
+      this.store.install(loaded, { kind: 'load' }, save.marked && !changes ? undefined : null);
+      this.installing = false;
+      this.begun = save.row;
+      const logged = (this.log?.last ?? 0) - save.row;
+      // Behind a row that does not fit, no later one would ever be replayed.
+      if (logged && this.owns) this.saveIn(count === logged ? LOG_AGE : 0);
+      return { ok: true, source, recovered, dropped: loaded.dropped };
+    });
   }
 
   /** Reads what is there and installs nothing. */
-  async verify(): Promise<object> {
-    const found = await this.find();
-    return 'document' in found
-      ? { ok: true, source: found.source, recovered: 0, dropped: found.document.dropped }
-      : found;
+  verify(): Promise<object> {
+    return this.inTurn(async () => {
+      const found = await this.find();
+      if (!('document' in found)) return found;
+      return { ok: true, source: found.source, recovered: 0, dropped: found.document.dropped };
+    });
   }
 
-  private async find(): Promise<Found | object> {
-    await this.opened;
-    const { database } = this;
-    const absent = { ok: true, source: 'absent', recovered: 0, dropped: [] };
-    if (!database) return absent;
-    await this.log?.settled();
-    const newest = await database.read<Save>('saves', 'newest');
-    if (!newest) return absent;
-    const logged = await database.readAll<Row>('log');
-    if (this.log) this.log.last = Math.max(this.log.last, newest.row, Number(logged.at(-1)?.key ?? 0));
-    this.newest = newest;
-    const previous = await database.read<Save>('saves', 'previous');
-    let worst: Refused | null = null;
-    for (const [source, save] of [['current', newest] as const, ['previous', previous] as const]) {
+  private async find(): Promise<Found | Refused | typeof ABSENT> {
+    const { database, log } = this;
+    if (!database || !log) return ABSENT;
+    const logged = await database.readAll<BranchRow>('log');
+    log.last = Math.max(log.last, Number(logged.at(-1)?.key ?? 0));
+    const read = (key: 'newest' | 'previous') => database.read<Save>('saves', key).catch(() => LOST);
+    const newest = await read('newest');
+    if (!newest) return ABSENT;
+    this.unread = [];
+    let refusal: Refused | null = null;
+    for (const source of ['current', 'previous'] as const) {
+      const save = source === 'current' ? newest : await read('previous');
       if (!save) continue;
+      this.number = Math.max(this.number, save.number);
+      log.last = Math.max(log.last, save.row);
       const document = this.read(save);
       if (document.ok) {
-        const rows = logged.filter(({ key }) => Number(key) > save.row).map(({ value }) => value);
-        // The next save pushes back what reads, with the log behind it, never the damaged one.
-        this.newest = { ...save, number: newest.number };
+        this.newest = save;
+        this.intact = source === 'current';
+        const rows: BranchRow[] = [];
+        // Those behind a missing row were made on it.
+        for (const { key, value } of logged) if (key === save.row + rows.length + 1) rows.push(value);
         return { source, save, document, rows };
       }
-      worst ??= document;
-      this.unread.push(save);
+      refusal ??= document;
+      if (save.text) this.unread.push(save);
       // An older save beside a newer app's would take the musician back without a word.
       if (document.error === 'tooNew') break;
     }
-    const tooNew = worst?.error === 'tooNew';
-    return { ok: false, error: worst?.error, message: tooNew ? TOO_NEW : DAMAGED, detail: worst?.detail ?? '' };
+    const { error, detail } = refusal as Refused;
+    return { ok: false, error, message: error === 'tooNew' ? TOO_NEW : DAMAGED, detail };
   }
 
   private read({ text, sum }: Save): Loaded | Refused {
@@ -158,46 +184,67 @@ export class LiveFile {
   /** Answers when the bytes are durable. */
   async save(verify = false): Promise<SaveAnswer> {
     const { store } = this;
-    // The tree is read in the turn of the call; what comes later belongs to the log.
-    const text = store.saveProject();
-    const marked = store.equalsSaved;
-    const row = this.log?.last ?? 0;
     if (!store.installed) return refused('There is no project yet.');
     if (this.paused) return refused('Saving is paused.');
-    const done = this.saving.then(() => this.write(text, marked, row, verify));
-    this.saving = done;
-    return done;
+    // The tree is read in the turn of the call; what comes later belongs to the log.
+    const text = store.saveProject();
+    const draft: Draft = { text, marked: store.equalsSaved, row: this.log?.last ?? 0 };
+    this.begun = draft.row;
+    clearTimeout(this.timer);
+    this.due = Infinity;
+    return this.inTurn(() => this.write(draft, verify)).catch((error) => failed(reason(error)));
   }
 
-  private async write(text: string, marked: boolean, row: number, verify: boolean): Promise<SaveAnswer> {
-    await this.opened;
-    const { database, log, newest } = this;
+  private async write(draft: Draft, verify: boolean): Promise<SaveAnswer> {
+    const { database, log } = this;
     if (!database || !log) return failed('This browser keeps nothing for this page.');
     if (!this.owner.isOwner) return failed('The project is open in another tab.');
-    if (this.timer) clearTimeout(this.timer);
-    this.timer = null;
-    const save: Save = { number: (newest?.number ?? 0) + 1, at: Date.now(), text, sum: sumOf(text), marked, row };
-    try {
-      await this.keepUnread();
-      await log.settled();
-      await database.write(['saves', 'log'], (stores) => {
-        if (newest) {
-          stores.saves.put(newest, 'previous');
-          if (newest.row > 0) stores.log.delete(IDBKeyRange.upperBound(newest.row));
-        }
-        stores.saves.put(save, 'newest');
-      });
-      this.newest = save;
-      if (log.last === row) log.saved();
-      if (verify && (await database.read<Save>('saves', 'newest'))?.text !== text) return failed('It reads otherwise.');
-      return { ok: true };
-    } catch (error) {
-      return failed(reason(error));
+    const ready = this.owns ? draft : { ...draft, row: await this.takeOver(log) };
+    for (const save of this.unread) await this.copies.keep(save.text, save, true);
+    this.unread = [];
+    if (!this.isWritten(ready)) await this.put(database, ready);
+    this.failure = '';
+    if (!verify || (await database.read<Save>('saves', 'newest'))?.text === draft.text) return { ok: true };
+    this.intact = false;
+    return failed('It reads otherwise.');
+  }
+
+  /** A page that hides is saved from both sides; the second time would only push out the save before. */
+  private isWritten({ text, marked, row }: Draft): boolean {
+    const { newest, intact } = this;
+    return intact && newest?.row === row && newest.marked === marked && newest.text === text;
+  }
+
+  private async put(database: Database, draft: Draft): Promise<void> {
+    const { newest } = this;
+    const save: Save = { ...draft, number: this.number + 1, at: Date.now(), sum: sumOf(draft.text) };
+    await database.write(['saves', 'log'], ({ saves, log }) => {
+      // What reads is pushed back, with the log behind it, never a damaged one.
+      if (newest) saves.put(newest, 'previous');
+      else saves.delete('previous');
+      log.delete(IDBKeyRange.upperBound(newest?.row ?? save.row));
+      saves.put(save, 'newest');
+    });
+    this.newest = save;
+    this.intact = true;
+    this.number = save.number;
+  }
+
+  /** The other tab is gone: what it has left becomes a copy before ours takes its place, behind the last row there. */
+  private async takeOver(log: Log): Promise<number> {
+    const { number } = this;
+    const { last } = log;
+    const found = await this.find();
+    if ('document' in found && (this.number !== number || log.last !== last)) {
+      const { project, counters } = replayed(found.document, found.rows).loaded;
+      await this.copies.keep(documentText(project, counters), found.save, true);
     }
+    this.owns = true;
+    return log.last;
   }
 
   /** A save that nobody asked for; its failure waits until the view asks. */
-  async saveByItself(): Promise<void> {
+  private async saveByItself(): Promise<void> {
     const answer = await this.save();
     if (!answer.ok && !answer.refused) this.failure = answer.detail;
   }
@@ -210,92 +257,42 @@ export class LiveFile {
 
   /** The page is leaving or hidden: what is in the log is safe, this makes the next start quick. */
   pageHidden(): void {
-    if (this.log?.rows) void this.saveByItself();
+    this.store.takeIn();
+    if (this.owns && this.log && this.log.last > this.begun) void this.saveByItself();
   }
 
   private follow({ savedBefore, savedAfter, origin }: Change): void {
-    const { log } = this;
-    if (this.installing || savedBefore === savedAfter || !log || !this.owner.isOwner) return;
-    if (origin.kind === 'load') {
-      // Another project: a log of its branches would be the whole of it.
-      void this.saveByItself();
+    if (this.installing || savedBefore === savedAfter) return;
+    if (!this.owns) {
+      this.strayed = true;
+      if (this.owner.isOwner) this.saveIn(0);
       return;
     }
-    log.add(changedBranches(savedBefore, savedAfter, this.store.counters));
-    if (log.rows >= ROWS_PER_SAVE) this.saveSoon(0);
-    else this.saveSoon();
+    if (!this.log) return;
+    this.log.add(changedBranches(savedBefore, savedAfter, this.store.counters));
+    const full = this.log.last - this.begun >= ROWS_PER_SAVE;
+    this.saveIn(full || origin.kind === 'load' ? 0 : LOG_AGE);
   }
 
-  private saveSoon(delay = LOG_AGE): void {
-    if (delay === 0 && this.timer) {
-      clearTimeout(this.timer);
-      this.timer = null;
-    }
-    this.timer ??= setTimeout(() => {
-      this.timer = null;
+  /** The sooner of two counts. */
+  private saveIn(delay: number): void {
+    const due = Date.now() + delay;
+    if (due >= this.due) return;
+    clearTimeout(this.timer);
+    this.due = due;
+    this.timer = setTimeout(() => {
+      this.due = Infinity;
       void this.saveByItself();
     }, delay);
   }
 
-  /** The other tab is gone: what it left becomes a copy before ours takes its place. */
-  private async takeOver(): Promise<void> {
-    const now = await this.database?.read<Save>('saves', 'newest');
-    if (now && now.number !== this.newest?.number) {
-      await this.keep(now, true);
-      this.newest = now;
-    }
-    const logged = await this.database?.readAll('log');
-    if (this.log) this.log.last = Math.max(this.log.last, now?.row ?? 0, Number(logged?.at(-1)?.key ?? 0));
-    await this.saveByItself();
-  }
-
-  // Copies kept aside
-
-  async copies(): Promise<{ name: string; at: number; bytes: number }[]> {
-    await this.opened;
-    const all = (await this.database?.readAll<Copy>('copies')) ?? [];
-    return all
-      .map(({ value: { name, at, text } }) => ({ name, at, bytes: new Blob([text]).size }))
-      .sort((one, other) => other.at - one.at);
-  }
-
-  async discardCopies(): Promise<number> {
-    const { length } = await this.copies();
-    await this.database?.write(['copies'], ({ copies }) => copies.clear());
-    return length;
-  }
-
+  /** Brings back a project that was kept aside. */
   async importCopy(name: string): Promise<object> {
-    await this.opened;
-    const copy = await this.database?.read<Copy>('copies', name);
-    const document = copy && this.store.readDocument(copy.text);
+    const text = await this.copies.text(name);
+    const document = text === undefined ? null : this.store.readDocument(text);
     if (!document?.ok) return { ok: false, error: 'unreadable', message: 'This copy cannot be read.' };
     this.store.install(document, { kind: 'load' }, null);
     await this.save();
     return { ok: true, kitId: null, dropped: document.dropped, lost: [] };
-  }
-
-  private async keep({ text, at, number }: Save, kept: boolean): Promise<void> {
-    const { database } = this;
-    if (!database) return;
-    const copy: Copy = {
-      name: `${new Date(at).toISOString().slice(0, 19).replace('T', ' ')} (${number})`,
-      at,
-      text,
-      kept,
-    };
-    const old = (await database.readAll<Copy>('copies'))
-      .filter(({ value }) => !value.kept)
-      .sort((one, other) => other.value.at - one.value.at)
-      .slice(REPLAY_COPIES - 1);
-    await database.write(['copies'], ({ copies }) => {
-      copies.put(copy, copy.name);
-      if (!kept) for (const { key } of old) copies.delete(key);
-    });
-  }
-
-  private async keepUnread(): Promise<void> {
-    for (const save of this.unread) await this.keep(save, true);
-    this.unread = [];
   }
 }

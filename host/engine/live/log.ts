@@ -8,31 +8,18 @@ import type { Database } from './database';
 export class Log {
   /** Number of the newest row, written or on its way. */
   last = 0;
-  /** Rows since the newest save, and when the first of them came. */
-  rows = 0;
-  since = 0;
   private waiting: [number, BranchRow][] = [];
-  private writing: Promise<void> | null = null;
+  private writing = false;
 
   constructor(private readonly database: Database) {}
 
   add(row: BranchRow): void {
-    if (!this.rows++) this.since = Date.now();
     this.waiting.push([++this.last, row]);
-    this.writing ??= this.write();
-  }
-
-  /** Answers once every row so far has been written or refused. */
-  async settled(): Promise<void> {
-    await this.writing;
-  }
-
-  /** A save holds all rows so far. */
-  saved(): void {
-    this.rows = 0;
+    if (!this.writing) void this.write();
   }
 
   private async write(): Promise<void> {
+    this.writing = true;
     // What the rest of this turn adds goes along.
     await null;
     while (this.waiting.length) {
@@ -47,7 +34,7 @@ export class Log {
         console.warn('[live] a change was not logged', error);
       }
     }
-    this.writing = null;
+    this.writing = false;
   }
 }
 
