@@ -40,7 +40,7 @@ export class Door {
   constructor(private readonly post: (message: ToPage) => void) {}
 
   take({ notices = [], done = [], calls = [] }: ToEngine): void {
-    for (const [name, value] of notices) this.notices.get(name)?.(value as never);
+    for (const [name, value] of notices) this.hear(name, value);
     for (const [id, value, fault] of done) {
       const order = this.orders.get(id);
       this.orders.delete(id);
@@ -79,6 +79,15 @@ export class Door {
     this.sendSoon();
   }
 
+  /** A fault in one notice must not cost the calls that came along. */
+  private hear(name: string, value: unknown): void {
+    try {
+      this.notices.get(name)?.(value as never);
+    } catch (error) {
+      reportError(error);
+    }
+  }
+
   private run([id, service, action, args]: Call): unknown {
     try {
       if (LISTENERS.has(action)) this.listeners.set(action, id);
@@ -98,14 +107,15 @@ export class Door {
   }
 
   private settle(id: number, action: string, value: unknown): void {
-    if (id && !LISTENERS.has(action)) this.answered.push([id, 'answer', value ?? null]);
+    if (!id || LISTENERS.has(action)) return;
+    this.answered.push([id, 'answer', value ?? null]);
     this.sendSoon();
   }
 
   private refuse(id: number, action: string, error: unknown): void {
     const text = error instanceof Error ? error.message : String(error);
-    if (id) this.answered.push([id, 'fault', text]);
-    else console.error(`[engine] ${action}: ${text}`);
+    if (!id) return void console.error(`[engine] ${action}: ${text}`);
+    this.answered.push([id, 'fault', text]);
     this.sendSoon();
   }
 

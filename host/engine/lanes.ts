@@ -34,20 +34,12 @@ for (const [lane, actions] of Object.entries(LANES)) for (const action of action
 
 type Job = () => unknown;
 
-export class Lanes {
-  private readonly tails = new Map<string, Promise<unknown>>();
+/** One job after another. A job never throws: it settles its own call. */
+class Lane {
   private readonly waiting: Job[] = [];
   private busy = false;
 
-  /** Does `job` in the lane of its action. A job never throws: it settles its own call. */
-  take(service: string, action: string, job: Job): void {
-    const lane = service === 'FileStorePlugin' ? service : laneOf.get(action);
-    if (lane) {
-      const tail = this.tails.get(lane);
-      // The first of a lane starts in this turn: it sees the project as it stands where the call was taken.
-      this.tails.set(lane, tail ? tail.then(job) : Promise.resolve(job()));
-      return;
-    }
+  take(job: Job): void {
     this.waiting.push(job);
     if (!this.busy) this.goOn();
   }
@@ -62,5 +54,19 @@ export class Lanes {
       }
     }
     this.busy = false;
+  }
+}
+
+export class Lanes {
+  private readonly road = new Lane();
+  private readonly lanes = new Map<string, Lane>();
+
+  /** Every call is taken in its turn on the main road; one with a lane of its own then holds up that lane alone. */
+  take(service: string, action: string, job: Job): void {
+    const name = service === 'FileStorePlugin' ? service : laneOf.get(action);
+    if (!name) return void this.road.take(job);
+    const lane = this.lanes.get(name) ?? new Lane();
+    this.lanes.set(name, lane);
+    this.road.take(() => lane.take(job));
   }
 }

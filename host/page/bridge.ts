@@ -71,10 +71,8 @@ export class Bridge {
     this.flushSoon();
   }
 
-  /** Sends what has gathered now: for a page that may not live to the end of the turn. */
-  flush(): void {
+  private flush(): void {
     this.flushing = false;
-    if (!this.calls.length && !this.done.length && !this.notices.length) return;
     const message: ToEngine = { calls: this.calls, done: this.done, notices: this.notices };
     const transfers = this.transfers;
     this.calls = [];

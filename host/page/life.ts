@@ -32,7 +32,6 @@ export function followPage(bridge: Bridge, platform: Platform): void {
   const leave = () => {
     markCleanEnd(true);
     bridge.notice('hidden');
-    // The view's own last calls are said in this same turn; they and this go out before the page may be frozen.
   };
   document.addEventListener('visibilitychange', () => {
     const now = document.visibilityState === 'hidden';
