@@ -60,5 +60,17 @@ door.services = {
 door.on('start', ({ cleanEnd }: { cleanEnd: boolean }) => {
   live.cleanEnd = cleanEnd;
 });
-door.on('hidden', () => live.pageHidden());
+
+let hidden = false;
+door.on('hidden', () => {
+  hidden = true;
+  live.pageHidden();
+});
+door.on('shown', () => {
+  hidden = false;
+});
+// A hidden page fetches nothing that is recorded, and may end at any time.
+road.onRecorded = () => {
+  if (hidden) takeIn();
+};
 addEventListener('message', (event) => door.take(event.data));

@@ -66,6 +66,7 @@ const FENCE = at('fence');
 export class Road {
   /** Recorded and not yet in the store. */
   recorded: Recorded[] = [];
+  onRecorded: () => void = () => {};
   onMidi: (midi: readonly MidiOut[]) => void = () => {};
   private far: Far | null = null;
   private near: Transport;
@@ -166,7 +167,10 @@ export class Road {
     for (const [track, peak] of peaks) this.peaks.set(track, Math.max(peak, this.peaks.get(track) ?? 0));
     const fence = frame[frame.length + FENCE];
     while (this.waiting.length > 0 && this.waiting[0].number <= fence) this.waiting.shift();
-    if (recorded.length > 0) this.recorded.push(...recorded);
+    if (recorded.length > 0) {
+      this.recorded.push(...recorded);
+      this.onRecorded();
+    }
     if (midi.length > 0) this.onMidi(midi);
   }
 
