@@ -172,6 +172,8 @@ export class Stream {
 
   private learn(facts: Facts): void {
     this.facts = facts;
+    // What the engine closes itself the page does not report.
+    if (facts.state === 'closed' && this.rate) return void this.repair();
     const lead = Math.round((facts.baseLatency + facts.outputLatency) * 1000);
     // Measured once, it is never unknown again.
     if (lead) this.outputLead = lead;
@@ -216,8 +218,16 @@ export class Stream {
     for (const { key, name } of before) if (!outputs.some((now) => now.key === key)) this.event('removed', 0, name);
     const absent = this.isAbsent();
     if (!this.rate || absent === this.held) return;
+    if (!absent) {
+      const routed = this.door.ask('routeStream', this.picked);
+      const fits = await routed.then(
+        () => true,
+        () => false,
+      );
+      // It may have left again meanwhile.
+      if (!fits || this.isAbsent()) return;
+    }
     this.held = absent;
-    if (!absent) await this.door.ask('routeStream', this.picked);
     this.door.tell('muteStream', absent);
     this.event(absent ? 'held' : 'reacquired', 0);
     this.tellStats();
