@@ -40,12 +40,13 @@ const FAMILIES: { readonly [kind: string]: Family } = {
     },
   },
   steps: {
-    branches: ['patterns', 'cells', 'kits'],
+    branches: ['patterns', 'cells'],
     items: ({ patterns }) => patterns,
     compose(project, at) {
       const head = project.patterns[at];
       return {
-        parts: [project.cells[head.id], head.tracks, head.patternBeats, project.kits[head.kitId].order],
+        // A head names its tracks in the kit's order, so it moves with the kit's order too.
+        parts: [project.cells[head.id], head.tracks, head.patternBeats],
         text: () => stepsViewText(project, head),
       };
     },
