@@ -158,6 +158,18 @@ describe('live', () => {
     expect(loudest(rendered(player, RATE / 10, 128))).toBeLessThan(1e-3);
   });
 
+  test("the output's meter hears the metronome", () => {
+    const player = new Player(RATE, 1, 2);
+    player.stage(project(), 1);
+    player.take({ kind: 'meter', track: 0 });
+    player.command(1, ['setMetronomeConfig', true, false, 0.5, true]);
+    player.command(2, ['setUiSelection', '', -1, true]);
+    player.command(3, ['transportPlay', 0, false]);
+    rendered(player, 4800, 128);
+    const [[track, peak]] = player.report()?.peaks ?? [];
+    expect([track, peak > 0.3]).toEqual([0, true]);
+  });
+
   test('Stop silences what the sequencer plays, and a second one everything', () => {
     const player = new Player(RATE, 1, 2);
     player.stage(song, 1);

@@ -7,6 +7,7 @@ import {
   PAD_EFFECT_TYPES,
   type ParamMap,
   REVERB_TYPE_IDS,
+  SYNC_DIVISIONS,
 } from '../../../vocabulary/index';
 import { Random } from '../maths';
 import { type Feed, KIT_FX_KEYS, KitChain } from './kit_chain';
@@ -228,6 +229,25 @@ test.each([
   level(64 / rate);
   expect(level(1)).toBeLessThan(-100);
   expect(chain.isIdle()).toBe(true);
+});
+
+test('a repeat that lies minutes away is waited for, whatever was played before', () => {
+  const rate = 8000;
+  const whole = SYNC_DIVISIONS.findIndex(({ beats }) => beats === 64);
+  const { chain, render } = kit(
+    rate,
+    { insertType: 'none', delayTimeSync: 1, delayTimeSyncDiv: whole, delayFeedback: 0.5 },
+    'delay',
+  );
+  chain.setTempo(960);
+  ordeal(rate, 0, 20, 0, render);
+  chain.cutTails();
+  ordeal(rate, 0, 0, 1, render);
+  chain.setTempo(38.4);
+  ordeal(rate, 0, 0.1, 1, render);
+  expect(ordeal(rate, 0, 0, 98, render).highest).toBe(0);
+  expect(chain.isIdle()).toBe(false);
+  expect(ordeal(rate, 0, 0, 2, render).highest).toBeGreaterThan(0.2);
 });
 
 test('nothing passes the ceiling of the limiter, and what stays below is only late', () => {
