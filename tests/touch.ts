@@ -18,12 +18,17 @@ export interface Fingers {
 
 const LONG_ENOUGH_MS = 480;
 
-/** The middle of an element, scrolled into view. */
-export async function middleOf(target: Locator): Promise<{ x: number; y: number }> {
-  await target.scrollIntoViewIfNeeded();
-  const box = await target.boundingBox();
-  if (!box) throw new Error(`nothing on screen for ${target}`);
-  return { x: box.x + box.width / 2, y: box.y + box.height / 2 };
+/** The middle of an element, scrolled into view. Looks again when the panel around it was redrawn in between. */
+export async function middleOf(target: Locator, looks = 5): Promise<{ x: number; y: number }> {
+  try {
+    await target.scrollIntoViewIfNeeded();
+    const box = await target.boundingBox();
+    if (!box) throw new Error(`nothing on screen for ${target}`);
+    return { x: box.x + box.width / 2, y: box.y + box.height / 2 };
+  } catch (fault) {
+    if (looks <= 1 || !String(fault).includes('not attached')) throw fault;
+    return middleOf(target, looks - 1);
+  }
 }
 
 /** The page needs a context with `hasTouch`. */
