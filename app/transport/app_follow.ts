@@ -56,8 +56,9 @@ export class AppFollow {
       this._scheduleStepsAreaRender();
       this._refreshPatternSelect();
       this._refreshKitBar();
-      this._bringSidebarAlong();
     });
+    // Drawn before the pattern has landed, the panel would show a track without music.
+    this._refreshFromStore(() => this._bringSidebarAlong());
   }
 
   /** A panel left as it was would edit the pattern that was left. */

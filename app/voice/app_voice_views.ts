@@ -157,10 +157,14 @@ export class AppVoiceViews {
     this._emitTrackEdit('setPadType', track, { padType: type });
   }
 
-  /** The tab last chosen for this track. Before that, a track with music opens on its sound. */
+  /**
+   * The tab last chosen for this track. Before that, a track with music opens on its sound, and then stays on it: the
+   * next pattern of a chain may have no music for it.
+   */
   _currentPadTab(this: PelmatraApp): 'track' | 'voice' {
     const chosen = this._selTrack && this._padSidebarTabByTrack.get(this._selTrack);
     if (chosen === 'track' || chosen === 'voice') return chosen;
+    if (this._sidebarContextKey === `pad:voice#${this._selTrack}`) return 'voice';
     return this._padHasActiveSteps(this.selectedPad) ? 'voice' : 'track';
   }
 
