@@ -61,9 +61,9 @@ export class AppFollow {
     this._refreshFromStore(() => this._bringSidebarAlong());
   }
 
-  /** A panel left as it was would edit the pattern that was left. */
+  /** A panel left as it was would edit the pattern that was left. A step may have been tapped meanwhile. */
   _bringSidebarAlong(this: PelmatraApp): void {
-    if (this.sidebarMode === 'step') this.sidebarMode = 'pad';
+    if (this.sidebarMode === 'step' && this.selectedStep < 0) this.sidebarMode = 'pad';
     if (this.sidebarMode !== 'project') this._scheduleUnaskedSidebarRender();
   }
 

@@ -151,6 +151,11 @@ test('the music moves on, and leaves the knob under the finger and the name bein
     },
     [first, second] as const,
   );
+  // Only the second pattern automates Q.
+  await page.evaluate((slot) => {
+    const lane = { target: 'filterQ', stepCount: 4, lengthBeats: 1, snapToSteps: false, points: [] };
+    app._emitEdit('addLane', { slot, pad: app._selTrack, lane });
+  }, second);
   const cutoff = page.locator('.sb-subsection:has(> h5:has-text("Filter 1")) .knob-wrap:has-text("Freq") svg');
   const fingers = await touch(page);
   const passes = async (count: number) => {
@@ -160,7 +165,8 @@ test('the music moves on, and leaves the knob under the finger and the name bein
     }
   };
   await page.tap('#play-btn');
-  await untilPlaying(page, second);
+  await page.waitForSelector('.knob-lane-locked:has-text("Q")');
+  await page.waitForFunction(() => !document.querySelector('.knob-lane-locked'));
 
   const { x, y } = await middleOf(cutoff);
   await fingers.down(1, x, y);
