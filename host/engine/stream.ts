@@ -47,6 +47,7 @@ export class Stream {
   private worstEver = 0;
   /** Breaks of the streams before this one. */
   private earlierBreaks = 0;
+  private opens = 0;
   private rebuilds: number[] = [];
   private restarts = 0;
   private outputLead = 0;
@@ -77,6 +78,7 @@ export class Stream {
 
   /** Opens the stream with what is staged and answers its rate, 0 when there is none. */
   async open(): Promise<number> {
+    this.opens++;
     const latency = this.bursts
       ? (this.bursts * BURST) / (this.wishedRate || this.rate || 48000)
       : LATENCIES[this.mode];
@@ -200,8 +202,11 @@ export class Stream {
 
   /** An audio thread that broke off is rebuilt, not at once for ever. */
   private async repair(): Promise<void> {
+    const { opens } = this;
     this.count();
     await new Promise((next) => setTimeout(next, RETRY * Math.min(20, this.restarts)));
+    // The user, or another fault of the same stream, was quicker.
+    if (opens !== this.opens) return;
     const rate = await this.open();
     this.event('restart', rate);
   }
