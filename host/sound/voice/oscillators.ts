@@ -192,10 +192,10 @@ export class Oscillators {
       if (silent && this.types[k] === OSC_TYPE_IDS.disabled) continue;
       this.speeds[k] = this.pitch.speeds[k];
       this.levels[k] = values[at + OSC.Gain];
-      this.shapes[k] = shapeOf(values, at, values[at + OSC.Type]);
+      this.shapes[k] = values[shapeSlot(at, values[at + OSC.Type])];
       this.folds[k] = values[at + OSC.Fold];
       this.scans[k] = values[at + OSC.Scan];
-      this.depths[k] = this.depthOf(values, k);
+      this.depths[k] = this.isLeaving(values, k) ? 0 : values[at + OSC.ModDepth];
       this.mods[k] = values[at + OSC.Mod];
       this.doors[k] = values[at + OSC.Send];
       this.types[k] = values[at + OSC.Type];
@@ -236,7 +236,7 @@ export class Oscillators {
     const at = k * OSC_STRIDE;
     this.types[k] = values[at + OSC.Type];
     this.speeds[k] = this.pitch.speeds[k];
-    this.shapes[k] = shapeOf(values, at, this.types[k]);
+    this.shapes[k] = values[shapeSlot(at, this.types[k])];
     if (!silent) return;
     this.levels[k] = values[at + OSC.Gain];
     this.folds[k] = values[at + OSC.Fold];
@@ -246,10 +246,9 @@ export class Oscillators {
     this.doors[k] = values[at + OSC.Send];
   }
 
-  /** Where the depth of a modulation is going: to 0 when another one is to take its place. */
-  private depthOf(values: Float64Array, k: number): number {
-    const at = k * OSC_STRIDE;
-    return values[at + OSC.Mod] === this.mods[k] ? values[at + OSC.ModDepth] : 0;
+  /** Whether another modulation is to take the place of the one that runs: that goes to depth 0 first. */
+  private isLeaving(values: Float64Array, k: number): boolean {
+    return values[k * OSC_STRIDE + OSC.Mod] !== this.mods[k];
   }
 
   private renderOne(values: Float64Array, k: number, copy: number, from: number, to: number): void {
@@ -271,7 +270,7 @@ export class Oscillators {
       markRestarts(this.cyclic, i, restarts[target], from, to, (comes & SPED) !== 0 ? speedFactors[k] : null);
       reached[target] |= does === SYNC ? RESTARTED : RESTARTED | SOFTLY;
       syncDepths[2 * target] = Math.min(1, this.depths[k]);
-      syncDepths[2 * target + 1] = Math.min(1, this.depthOf(values, k));
+      syncDepths[2 * target + 1] = this.isLeaving(values, k) ? 0 : Math.min(1, values[at + OSC.ModDepth]);
       syncSweeps[target] = values[at + OSC.SyncSweep];
       does = -1;
     }
@@ -350,7 +349,7 @@ export class Oscillators {
     if (values[at + OSC.Fold] > 0 || this.folds[k] > 0) return false;
     if (run[RUN.feedback] > 0 || run[RUN.bend] > 0) return false;
     run[RUN.shape] = this.shapes[k];
-    run[RUN.shapeTo] = shapeOf(values, at, type);
+    run[RUN.shapeTo] = values[shapeSlot(at, type)];
     chooseWave(type);
     if (!isSingle()) return false;
     const { unison, cyclic } = this;
@@ -405,7 +404,7 @@ export class Oscillators {
     }
     run[RUN.level] = 1;
     run[RUN.levelTo] = 1;
-    run[RUN.shapeTo] = shapeOf(values, at, type);
+    run[RUN.shapeTo] = values[shapeSlot(at, type)];
     run[RUN.shape] = type === this.types[k] ? this.shapes[k] : run[RUN.shapeTo];
     chooseWave(type);
     const plain = moves === null && factors === null && run[RUN.feedback] === 0 && run[RUN.bend] === 0;
@@ -426,7 +425,7 @@ export class Oscillators {
   /** Lets the finished wave act on a lower oscillator. Several add their phases and multiply their factors. */
   private modulate(values: Float64Array, k: number, kind: number, target: number, from: number, to: number): void {
     const depthFrom = this.depths[k];
-    const depthTo = this.depthOf(values, k);
+    const depthTo = this.isLeaving(values, k) ? 0 : values[k * OSC_STRIDE + OSC.ModDepth];
     const step = (depthTo - depthFrom) / (to - from);
     if (kind === PM) {
       const moves = phaseMoves[target];
@@ -519,7 +518,7 @@ export class Oscillators {
   }
 }
 
-/** What shapes the wave beside its type: a square's pulse width, a morph's place between the waves. */
-function shapeOf(values: Float64Array, at: number, type: number): number {
-  return values[at + (type === OSC_TYPE_IDS.square ? OSC.PulseWidth : OSC.Shape)];
+/** Where the value lies that shapes a wave beside its type: a square's pulse width, a morph's place between the waves. */
+function shapeSlot(at: number, type: number): number {
+  return at + (type === OSC_TYPE_IDS.square ? OSC.PulseWidth : OSC.Shape);
 }
