@@ -27,10 +27,10 @@ function connected(version?: number): Promise<IDBDatabase> {
 }
 
 export class Database {
-  private connection: Promise<IDBDatabase>;
+  private connection: Promise<IDBDatabase> | null = null;
 
   private constructor(open: IDBDatabase) {
-    this.connection = this.held(open);
+    this.hold(open);
   }
 
   /** Null when the browser keeps nothing: then all runs in memory. */
@@ -43,19 +43,19 @@ export class Database {
   }
 
   async read<T>(name: StoreName, key: IDBValidKey): Promise<T | undefined> {
-    return asPromise((await this.connection).transaction(name).objectStore(name).get(key));
+    return asPromise((await this.reach()).transaction(name).objectStore(name).get(key));
   }
 
   /** Keys and values in key order. */
   async readAll<T>(name: StoreName): Promise<{ readonly key: IDBValidKey; readonly value: T }[]> {
-    const store = (await this.connection).transaction(name).objectStore(name);
+    const store = (await this.reach()).transaction(name).objectStore(name);
     const [keys, values] = await Promise.all([asPromise(store.getAllKeys()), asPromise(store.getAll())]);
     return keys.map((key, at) => ({ key, value: values[at] }));
   }
 
   /** Runs `step` in one transaction over these stores and answers once it is durable. */
   async write(names: readonly StoreName[], step: (stores: Stores) => void): Promise<void> {
-    const connection = await this.connection;
+    const connection = await this.reach();
     return new Promise((done, failed) => {
       const work = connection.transaction(names, 'readwrite', { durability: 'strict' });
       work.oncomplete = () => done();
@@ -71,15 +71,19 @@ export class Database {
   }
 
   /** A newer build in another tab needs the database to itself for a moment, and a browser may close it of its own. */
-  private async held(open: IDBDatabase): Promise<IDBDatabase> {
-    const again = () => {
+  private hold(open: IDBDatabase): void {
+    this.connection = Promise.resolve(open);
+    const letGo = () => {
       open.close();
-      this.connection = connected().then((next) => this.held(next));
-      // Whoever needs it next is told.
-      this.connection.catch(() => {});
+      this.connection = null;
     };
-    open.onversionchange = again;
-    open.onclose = again;
-    return open;
+    open.onversionchange = letGo;
+    open.onclose = letGo;
+  }
+
+  /** Whoever comes next after a close opens it again. */
+  private async reach(): Promise<IDBDatabase> {
+    if (!this.connection) this.hold(await connected());
+    return this.connection as Promise<IDBDatabase>;
   }
 }
