@@ -57,7 +57,10 @@ test('upright, the drawer follows a tap, a drag and a swipe', async () => {
   const { page, errors, fingers } = await openPanel('smallPhone');
   const open = () => page.evaluate(() => document.body.classList.contains('sidebar-open'));
   const left = () => page.$eval('#sidebar', (panel) => Math.round(panel.getBoundingClientRect().left));
-  const settled = () => page.waitForTimeout(300);
+  const settled = () =>
+    page.$eval('#sidebar', (panel) =>
+      Promise.all(panel.getAnimations().map(({ finished }) => finished)).then(() => {}),
+    );
   const handle = page.locator('#sidebar-handle');
   const width = await page.$eval('#sidebar', (panel) => (panel as HTMLElement).offsetWidth);
 
@@ -73,7 +76,7 @@ test('upright, the drawer follows a tap, a drag and a swipe', async () => {
   const { x, y } = await middleOf(handle);
   await fingers.down(1, x, y);
   await fingers.move(1, x + 90, y, 6);
-  expect(await left()).toBe(90 - width);
+  await expect.poll(left).toBe(90 - width);
   await fingers.up(1);
   await settled();
   expect([await open(), await left()]).toEqual([false, -width]);
