@@ -82,5 +82,6 @@ export const LIMITER_ROW: KnobRow = [
   fxKnob('Gain', 'limiterInGain', 1, 4),
   fxKnob('Ceiling', 'limiterCeiling', -2, 0),
   fxKnob('Release', 'limiterRelease', 0.001, 0.5, LOG),
-  fxKnob('Lookahead', 'limiterLookahead', 0, 0.005, { decimals: 3 }),
+  // A soft hyphen: beside "Release" there is no room for the whole word on a small screen.
+  fxKnob('Look\u00adahead', 'limiterLookahead', 0, 0.005, { decimals: 3 }),
 ];

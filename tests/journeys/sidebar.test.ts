@@ -243,7 +243,7 @@ test('a kit effect sounds while its knob is turned, makes one undo entry, and un
   await section('Delay').locator('label:text-is("Sync to clock")').tap();
   await drawn(page);
   expect(await section('Delay').locator('.knob-wrap').allTextContents()).toEqual(['Time1/4', 'Width0.50']);
-  expect(await captions('Limiter')).toEqual(['Gain', 'Ceiling', 'Release', 'Lookahead']);
+  expect(await captions('Limiter')).toEqual(['Gain', 'Ceiling', 'Release', 'Look\u00adahead']);
   await section('Limiter')
     .locator('h4')
     .tap({ position: { x: 5, y: 5 } });
