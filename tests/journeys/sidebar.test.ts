@@ -188,17 +188,17 @@ test('an insert is swapped for another effect and keeps what its own knobs were 
   const before = await depth();
   await pick('Type', 'Compressor', section('Insert 2'));
   const compressor = ['Threshold', 'Ratio', 'Knee', 'Attack', 'Release', 'Detect', 'Gain'];
-  expect(await captions('Insert 2')).toEqual(compressor);
+  await expect.poll(() => captions('Insert 2')).toEqual(compressor);
   // Typed into the knob's own dialog.
   await section('Insert 2').locator('.knob-wrap').first().dblclick();
   await page.fill('.knob-dialog-input', '-33');
   await page.press('.knob-dialog-input', 'Enter');
   await pick('Type', 'Chorus', section('Insert 2'));
-  expect(await captions('Insert 2')).toEqual(['Delay', 'Rate', 'Depth', 'Feedback', 'Width']);
+  await expect.poll(() => captions('Insert 2')).toEqual(['Delay', 'Rate', 'Depth', 'Feedback', 'Width']);
   await pick('Type', 'Compressor', section('Insert 2'));
-  expect(await section('Insert 2').locator('.knob-value').first().textContent()).toBe('-33.0');
+  await expect.poll(() => section('Insert 2').locator('.knob-value').first().textContent()).toBe('-33.0');
   await pick('Type', 'None', section('Insert 2'));
-  expect(await captions('Insert 2')).toEqual([]);
+  await expect.poll(() => captions('Insert 2')).toEqual([]);
   expect(await depth()).toBe(before + 5);
   expect(errors).toEqual([]);
 });
