@@ -33,7 +33,7 @@ export function edgePager(
     const pattern = view._viewPattern;
     const next = view._pageOf(pattern, track) + side;
     const pad = gesture.pad;
-    if (next < lo || next > hi || pad === null || !gesture.onItsPattern) {
+    if (next < lo || next > hi || pad === null || !gesture.onItsGrid) {
       stop();
       return;
     }

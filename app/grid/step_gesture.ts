@@ -10,8 +10,9 @@ export type PointerHandler = (event: PointerEvent) => void;
 export class StepGesture {
   /** Outlives every rebuild of what it holds, and goes with the main area. */
   readonly grid: HTMLElement;
-  /** The one that the finger landed on. */
+  /** The one that the finger landed on, and how the device was held. */
   readonly pattern: PatternId | null;
+  private readonly upright: boolean;
   readonly pointerId: number;
   readonly startX: number;
   readonly startY: number;
@@ -40,15 +41,17 @@ export class StepGesture {
   ) {
     this.grid = view._stepGridEl()!;
     this.pattern = view._viewPattern;
+    this.upright = view.portraitMode;
     this.pointerId = event.pointerId;
     this.startX = event.clientX;
     this.startY = event.clientY;
     this.startPos = view._gridAxis().pos(event);
   }
 
-  /** False once the grid has gone, or shows another pattern: a chain may play on while the finger rests. */
-  get onItsPattern(): boolean {
-    return this.grid.isConnected && this.view._viewPattern === this.pattern;
+  /** False once the grid has gone, was turned, or shows another pattern: a chain may play on while the finger rests. */
+  get onItsGrid(): boolean {
+    const { view } = this;
+    return this.grid.isConnected && view._viewPattern === this.pattern && view.portraitMode === this.upright;
   }
 
   /** The track's place in the viewed kit now; null when it is gone. */
@@ -107,7 +110,7 @@ export class StepGesture {
     for (const [name, handle] of Object.entries(handlers)) {
       // Every finger on the grid is heard here.
       const own = (event: PointerEvent) => {
-        if (event.pointerId === pointerId) (this.onItsPattern ? handle : cancel)(event);
+        if (event.pointerId === pointerId) (this.onItsGrid ? handle : cancel)(event);
       };
       grid.addEventListener(name as keyof typeof handlers, own, { signal });
     }

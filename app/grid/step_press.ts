@@ -44,7 +44,7 @@ export class StepPress {
 
   private longPress(): void {
     if (this.state !== 'resting') return;
-    if (!this.gesture.onItsPattern) this.leave();
+    if (!this.gesture.onItsGrid) this.leave();
     else if (this.hold) this.start(this.hold, null);
     else {
       this.state = 'marked';

@@ -50,7 +50,7 @@ export class AppPage {
     this.portraitMode = on;
     document.body.classList.toggle('portrait-mode', on);
     this._closeMainAreaEditors(true);
-    this._closeSidebar();
+    this._drawerSettle(false);
     // A page holds another number of steps now, so a remembered one may not exist.
     this._trackPage.clear();
     this._scheduleStepsAreaRender();

@@ -83,11 +83,12 @@ export class AppDrawer {
     byId('sidebar-handle')?.classList.add('dragging');
   }
 
-  /** From minus the panel's width, closed, to 0, open. */
+  /** From minus the panel's width, closed, to 0, open. Nothing once a turn of the device has settled the drag. */
   _drawerDragTo(panelTx: number, panelW: number): void {
     const panel = byId('sidebar');
     const handle = byId('sidebar-handle');
-    if (panel) panel.style.transform = `translateX(${panelTx}px)`;
+    if (!panel || !isDragged(panel)) return;
+    panel.style.transform = `translateX(${panelTx}px)`;
     if (handle) handle.style.transform = `translateY(-50%) translateX(${panelTx + panelW}px)`;
   }
 
@@ -123,6 +124,7 @@ export class AppDrawer {
         },
         ({ clientX }) => {
           const dx = clientX - press.clientX;
+          if (!isDragged(handle)) return;
           const tapped = furthest <= TAP_SLOP;
           const towardsOther = wasOpen ? dx < 0 : dx > 0;
           this._drawerSettle(tapped || (towardsOther && carriesDrawer(dx, width)) ? !wasOpen : wasOpen);
@@ -164,7 +166,7 @@ export class AppDrawer {
         },
         ({ clientX }) => {
           const dx = clientX - press.clientX;
-          if (closing) this._drawerSettle(!(dx < 0 && carriesDrawer(dx, width)));
+          if (closing && isDragged(panel)) this._drawerSettle(!(dx < 0 && carriesDrawer(dx, width)));
         },
       );
     });

@@ -2,7 +2,7 @@
 import type { Page } from 'playwright-core';
 import { describe, expect, onTestFinished, test } from 'vitest';
 import type { PelmatraApp } from '../../app/shell/app';
-import { type OpenOptions, openApp } from '../app';
+import { type OpenOptions, openApp, SIZES } from '../app';
 import { type Fingers, middleOf, touch } from '../touch';
 
 declare const app: PelmatraApp;
@@ -272,6 +272,16 @@ test('what a finger began on one pattern changes no other that comes under it', 
     expect(await entries()).toEqual([[4, 3]]);
   }
   await show(0);
+  expect(await entries()).toEqual([[4, 3]]);
+});
+
+test('a device that is turned under a drag undoes it', async () => {
+  const { page, fingers, press, slide, entries } = await openGrid('phone', 16, [4, 3]);
+  await press(8);
+  await slide(10);
+  await page.setViewportSize(SIZES.landscape);
+  await page.waitForFunction(() => !app.portraitMode);
+  await fingers.up(1);
   expect(await entries()).toEqual([[4, 3]]);
 });
 
