@@ -170,24 +170,38 @@ export class AppViews {
     this.render();
   }
 
-  /** One thing a press, from the top of the screen down. What may lie over the sequencer needs its step here. */
   _onBackPressed(this: PelmatraApp): void {
-    if (cancelTopDialog()) return;
+    if (!this._leaveTopmost()) this._quit();
+  }
+
+  /**
+   * One thing a press, from the top of the screen down; false when nothing lies over the sequencer. What may lie there
+   * needs its step here.
+   */
+  _leaveTopmost(this: PelmatraApp): boolean {
     // One that is still fading out: nothing beneath a dialog is touched.
-    if (document.querySelector(DIALOG_OVERLAY_SEL)) return;
+    if (cancelTopDialog() || document.querySelector(DIALOG_OVERLAY_SEL)) return true;
     const menu = byId('app-menu');
     if (menu && !menu.classList.contains('hidden')) menu.classList.add('hidden');
     else if (this.activeView !== 'sequencer') this._setActiveView(this._viewTrail.at(-1) ?? 'sequencer');
     else if (this._sampleSheetOnScreen()) this._closeSampleEditor();
     else if (this._drawerOpen()) this._closeSidebar();
     else if (this._mainAreaEditorUp()) this._backToGrid();
-    else this._quit();
+    else return false;
+    return true;
   }
 
-  /** A phone routes its Back key from the ready event on, and from then on only here. */
+  /**
+   * A phone routes its Back key from the ready event on, and from then on only here. Escape goes the same way, but never
+   * out of the app; in a field it belongs to the text.
+   */
   _wireBackButton(this: PelmatraApp): void {
     const host = platform();
     host?.onReady(() => host.on('back', () => this._onBackPressed()));
+    document.addEventListener('keydown', ({ key, target }) => {
+      const typing = target instanceof Element && target.matches('input, textarea');
+      if (key === 'Escape' && !typing) this._leaveTopmost();
+    });
   }
 }
 

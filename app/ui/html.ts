@@ -66,25 +66,43 @@ export function cancelDialog(overlay: Element | null | undefined): boolean {
   return true;
 }
 
-/** Cancels the modal on top, and never one beneath it. */
-export function cancelTopDialog(): boolean {
-  return cancelDialog([...document.querySelectorAll(DIALOG_OVERLAY_SEL)].at(-1));
+function topDialog(): Element | undefined {
+  return [...document.querySelectorAll(DIALOG_OVERLAY_SEL)].at(-1);
 }
 
-let escapeListens = false;
+/** Cancels the modal on top, and never one beneath it. */
+export function cancelTopDialog(): boolean {
+  return cancelDialog(topDialog());
+}
 
-function listenForEscape(): void {
-  if (escapeListens) return;
-  escapeListens = true;
+let keysListen = false;
+
+function listenForKeys(): void {
+  if (keysListen) return;
+  keysListen = true;
   document.addEventListener(
     'keydown',
     (event) => {
-      if (event.key !== 'Escape' || !cancelTopDialog()) return;
+      if (!(event.key === 'Tab' ? turnInDialog(event.shiftKey) : event.key === 'Escape' && cancelTopDialog())) return;
       event.preventDefault();
       event.stopPropagation();
     },
     true,
   );
+}
+
+/** At its last control the tab key goes round in the modal on top: Enter must not press what lies beneath. */
+function turnInDialog(back: boolean): boolean {
+  const top = topDialog();
+  if (!top) return false;
+  const stops = [...top.querySelectorAll<HTMLElement>('a[href], button, input, textarea, select-button')].filter(
+    (el) => el.tabIndex >= 0 && !el.matches(':disabled') && el.getClientRects().length > 0,
+  );
+  const at = stops.indexOf(document.activeElement as HTMLElement);
+  const inside = at < 0 ? top.contains(document.activeElement) && !back : at !== (back ? 0 : stops.length - 1);
+  if (inside) return false;
+  stops.at(back ? -1 : 0)?.focus();
+  return true;
 }
 
 /**
@@ -97,7 +115,7 @@ export function wireDialogDismiss(
   { backdrop = true }: { backdrop?: boolean } = {},
 ): void {
   cancels.set(overlay, onCancel);
-  listenForEscape();
+  listenForKeys();
   // A dialog may open under a finger that is still down: its lift presses neither the backdrop nor a button.
   let pressed = false;
   let beganOnBackdrop = false;
