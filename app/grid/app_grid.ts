@@ -170,6 +170,7 @@ export class AppGrid {
     const arrow = (glyph: string, label: string, off: boolean) => {
       const button = textEl('button', off ? 'page-btn page-btn-disabled' : 'page-btn', glyph, pager);
       button.setAttribute('aria-label', label);
+      if (off) button.tabIndex = -1;
       return button;
     };
     const back = arrow('◀', 'Previous page', shown === 0);
