@@ -10,7 +10,7 @@ export class AppMainArea {
     const project = createEl('div', { class: 'kp-half kp-half-project' }, container);
     const openProject = () => this._openSidebarView('project');
     eventManager.on(textEl('button', 'kp-project', this.projectName || 'Project', project), 'click', openProject);
-    eventManager.on(pencil('kp-edit-proj', project), 'click', openProject);
+    eventManager.on(pencil('kp-edit-proj', 'Edit project', project), 'click', openProject);
 
     const pattern = createEl('div', { class: 'kp-half kp-half-pattern' }, container);
     textEl('label', 'kp-label', 'Pattern/Kit', pattern);
@@ -23,7 +23,7 @@ export class AppMainArea {
     });
     const cue = createEl('button', { class: 'kp-cue hidden' }, pattern);
     eventManager.on(cue, 'click', () => this._cueButtonTap());
-    eventManager.on(pencil('kp-edit-pat', pattern), 'click', () => this._openSidebarView('pattern'));
+    eventManager.on(pencil('kp-edit-pat', 'Edit pattern', pattern), 'click', () => this._openSidebarView('pattern'));
 
     this._paintPatternSelect(select);
     this._syncSidebarTargetClass();
@@ -80,8 +80,8 @@ export class AppMainArea {
   }
 }
 
-function pencil(className: string, half: Element): HTMLButtonElement {
-  const button = createEl('button', { class: `kp-edit ${className}` }, half);
+function pencil(className: string, title: string, half: Element): HTMLButtonElement {
+  const button = createEl('button', { class: `kp-edit ${className}`, title }, half);
   createEl('img', { src: 'img/edit.svg', alt: 'Edit' }, button);
   return button;
 }
