@@ -38,14 +38,26 @@ test('Back and Escape take away what lies on top, one thing a press', async () =
   expect(await titles(page)).toEqual([]);
   expect(await shownScreens(page)).toEqual(['help-view']);
 
-  await page.tap('#app-menu-btn');
-  await back(page);
-  expect(await page.isVisible('#app-menu')).toBe(false);
-  expect(await shownScreens(page)).toEqual(['help-view']);
-  await back(page);
-  expect(await shownScreens(page)).toEqual(['layout']);
+  for (const leave of [() => page.keyboard.press('Escape'), () => back(page)]) {
+    await page.tap('#app-menu-btn');
+    await leave();
+    expect(await page.isVisible('#app-menu')).toBe(false);
+    expect(await shownScreens(page)).toEqual(['help-view']);
+    await leave();
+    expect(await shownScreens(page)).toEqual(['layout']);
+    await pick(page, 'Help');
+  }
   expect(page.url()).toBe(address);
   expect(errors).toEqual([]);
+});
+
+test('the tab key goes round in a dialog and never beneath it', async () => {
+  const { page } = await openApp();
+  await pick(page, 'About');
+  for (const key of ['Tab', 'Tab', 'Tab', 'Tab', 'Shift+Tab', 'Shift+Tab', 'Shift+Tab']) {
+    await page.keyboard.press(key);
+    expect(await page.evaluate(() => Boolean(document.activeElement?.closest('.knob-dialog-box')))).toBe(true);
+  }
 });
 
 test('Back retraces the way through the screens, and a screen reached again is not left twice', async () => {
