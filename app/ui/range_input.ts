@@ -51,7 +51,8 @@ export class RangeInput {
   private readonly caption: HTMLElement;
   private readonly readout: HTMLElement;
   private readonly slider: HTMLInputElement;
-  private sliding = false;
+  /** `touched`: a finger has landed. `brushed`: that moved the thumb, but the finger may only be about to scroll. */
+  private state: 'resting' | 'touched' | 'brushed' | 'sliding' = 'resting';
 
   constructor(
     container: Element | null,
@@ -102,23 +103,30 @@ export class RangeInput {
   }
 
   _bind(): void {
+    let before = this.value;
+    this.slider.addEventListener('pointerdown', ({ pointerType }) => {
+      if (pointerType === 'touch' && this.state === 'resting') this.state = 'touched';
+    });
     this.slider.addEventListener('input', () => {
-      if (!this.sliding) {
-        this.sliding = true;
-        this.el.classList.add('sb-range-held');
-        this.options.onBeforeChange?.();
-      }
       const value = Number.parseFloat(this.slider.value);
       if (Number.isNaN(value)) return;
-      this.setValue(value);
-      this.options.onChange?.(value);
+      this.el.classList.add('sb-range-held');
+      if (this.state === 'touched') {
+        this.state = 'brushed';
+        before = this.value;
+        this.setValue(value);
+      } else this._slideTo(value);
     });
     for (const ending of SLIDE_ENDS) {
       this.slider.addEventListener(ending, () => {
-        if (!this.sliding) return;
-        this.sliding = false;
+        if (this.state === 'brushed') {
+          if (ending === 'pointercancel') this.setValue(before);
+          else this._slideTo(this.value);
+        }
+        const slid = this.state === 'sliding';
+        this.state = 'resting';
         this.el.classList.remove('sb-range-held');
-        this.options.onRelease?.();
+        if (slid) this.options.onRelease?.();
       });
     }
     for (const part of [this.caption, this.readout]) {
@@ -127,6 +135,13 @@ export class RangeInput {
         this._openDialog();
       });
     }
+  }
+
+  private _slideTo(value: number): void {
+    if (this.state !== 'sliding') this.options.onBeforeChange?.();
+    this.state = 'sliding';
+    this.setValue(value);
+    this.options.onChange?.(value);
   }
 
   _openDialog(): void {

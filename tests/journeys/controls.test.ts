@@ -256,9 +256,12 @@ test('a list is reordered by a long press on a grip, and scrolls at its edge', a
   expect(Number(moved.split(' to ')[1])).toBeGreaterThan(8);
 });
 
-test('a slider brought back to where it began still ends its edit', async () => {
-  await page.evaluate(() => {
-    new ui.RangeInput(document.getElementById('bench'), 'Swing', {
+/** A slider from 0 to 100 at 50 that tells of every hook. */
+const addSlider = () =>
+  page.evaluate(() => {
+    const bench = document.getElementById('bench') as HTMLElement;
+    Object.assign(bench.style, { overflowY: 'auto', paddingBottom: '200vh' });
+    new ui.RangeInput(bench, 'Swing', {
       min: 0,
       max: 100,
       value: 50,
@@ -267,6 +270,28 @@ test('a slider brought back to where it began still ends its edit', async () => 
       onRelease: () => calls.push('release'),
     });
   });
+
+test('a finger that scrolls past a slider leaves its value alone, and a tap sets it', async () => {
+  await addSlider();
+  const slider = page.locator('#bench input');
+  const box = await slider.boundingBox();
+  if (!box) throw new Error('no slider');
+  const [x, y] = [box.x + box.width * 0.8, box.y + box.height / 2];
+  await fingers.down(1, x, y);
+  await fingers.move(1, x, y - 60, 8);
+  await fingers.up(1);
+  await expect.poll(() => page.$eval('#bench', (bench) => bench.scrollTop)).toBeGreaterThan(0);
+  expect([await heard(), await slider.inputValue()]).toEqual([[], '50']);
+
+  await page.$eval('#bench', (bench) => bench.scrollTo(0, 0));
+  await fingers.down(1, x, y);
+  await fingers.up(1);
+  await expect.poll(heard).toEqual(['change', 'value', 'release']);
+  expect(Number(await slider.inputValue())).toBeGreaterThan(70);
+});
+
+test('a slider brought back to where it began still ends its edit', async () => {
+  await addSlider();
   const box = await page.locator('#bench input').boundingBox();
   if (!box) throw new Error('no slider');
   const y = box.y + box.height / 2;
