@@ -13,6 +13,7 @@ const NOT_DRAWN: ReadonlySet<string> = new Set([
   'Save',
   'Song',
   'Settings',
+  'Quick help',
   '+ Add',
   'Pattern actions',
   'Kit actions',
