@@ -111,6 +111,7 @@ export class AppPatternNav {
     const { icon, label } = CUE_LOOK[mode];
     button.classList.toggle('cancel', mode === 'cancel');
     button.setAttribute('aria-label', label);
+    button.title = label;
     if (button.dataset.icon === icon) return;
     button.dataset.icon = icon;
     button.replaceChildren(createEl('img', { src: `img/${icon}.svg`, class: 'bi', alt: '' }));
