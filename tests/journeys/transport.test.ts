@@ -33,9 +33,9 @@ async function openPatterns(patterns: number, size: OpenOptions['size'] = 'lands
       await send({ op: 'setTrackSteps', slot: first, pad, steps: 4 });
     }
     for (let more = 1; more < count; more++) {
+      await app._refreshed();
       const cloneFrom = app._snapMeta().slots.at(-1)!.id;
       await send({ op: 'addSongPattern', name: `Pattern ${more + 1}`, cloneFrom });
-      await app._refreshed();
     }
     await send({ op: 'setCurrentSongPattern', pattern: first });
     await app._refreshed();
