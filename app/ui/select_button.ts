@@ -290,6 +290,13 @@ export function openSelectPicker(
   cancel.textContent = 'Cancel';
   cancel.addEventListener('click', () => close(null));
 
+  box.addEventListener('keydown', (event) => {
+    const way = event.key === 'ArrowDown' ? 1 : event.key === 'ArrowUp' ? -1 : 0;
+    if (way === 0) return;
+    event.preventDefault();
+    const rows = [...list.querySelectorAll<HTMLElement>('.sel-dialog-opt:enabled')];
+    rows[rows.indexOf(document.activeElement as HTMLElement) + way]?.focus();
+  });
   document.body.append(overlay);
   wireDialogDismiss(overlay, () => close(null));
   if (current) centre(list, current);
