@@ -62,7 +62,7 @@ export function playNote(
 ): void {
   const machine = sound === null ? track.machine : sound.program.values[SLOT.padType];
   track.ordinal++;
-  track.mods.start(track.pulse, velocity, heldNotes.count > 0);
+  track.mods.start(track.pulse, track.ordinal, velocity, heldNotes.count > 0);
   heldNotes.add(handle, note);
   if (!track.needed) return;
   if (machine === PAD_TYPE_IDS.drum) playDrum(track, handle, note, velocity, flags, from, sound);
@@ -145,7 +145,7 @@ function playMono(
     if ((flags & NOTE_FLAG.legato) === 0 && track.values[SLOT.legato] === 0) again(track, sounding, velocity);
     return;
   }
-  const glides = (flags & NOTE_FLAG.glide) !== 0 || sounding !== null;
+  const glides = (flags & (NOTE_FLAG.glide | NOTE_FLAG.legato)) !== 0 || sounding !== null;
   const place = glides ? origin(track, sounding, note, from) : note;
   for (const voice of track.voices) voice.fadeOut(track.fadeFrames);
   track.start(handle, note, velocity, sound, place, glides ? glideFrames(track) : 0);
@@ -153,11 +153,10 @@ function playMono(
 
 /** A new attack on a voice that goes on sounding. */
 function again(track: Track, voice: Voice, velocity: number): void {
-  voice.velocity = velocity;
   voice.ordinal = track.ordinal;
-  voice.mods?.start(track.pulse, velocity, true);
-  voice.stepMods?.start(track.pulse, velocity, true);
-  voice.attack();
+  voice.mods?.start(track.pulse, track.ordinal, velocity, true);
+  voice.stepMods?.start(track.pulse, track.ordinal, velocity, true);
+  voice.attackAgain(velocity);
 }
 
 function playPoly(

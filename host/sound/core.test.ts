@@ -7,8 +7,11 @@ import {
   type ParamName,
   type VoiceOverride,
 } from '../../vocabulary/index';
+import { SoundCore } from './core';
+import { KIT_FX_KEYS } from './effects/kit_fx';
 import { EVENT, NOTE_FLAG } from './events';
-import { env, heard, lane, lfo, loudest, spectrum, steepest, Table } from './fixture';
+import { env, heard, lane, lfo, loudest, projectOf, spectrum, steepest, Table } from './fixture';
+import { compileKit } from './program';
 import { makeSound, makeWavetable } from './samples';
 import { SLOT_MAX, SLOT_MIN, SLOT_NAMES } from './slots';
 
@@ -155,10 +158,26 @@ describe("a step's own sound", () => {
     expect(apart(play(dull, null, mods))).toBeGreaterThan(0.05);
   });
 
-  test('with a strip of its own it has its own Level', () => {
+  test('an LFO that is suppressed leaves the envelope it drives as it is', () => {
+    const envs = [env(1, 'filterFreq', { depth: 0.1 })];
+    const freed = override({}, { suppressLfoTargets: ['env:1:depth'] });
+    const driven = { envs, lfos: [lfo(2, 'env:1:depth', { depth: 1 })] };
+    const plain = play(SYNTH, null, { envs });
+    expect(same(play(SYNTH, freed, driven), plain)).toBe(true);
+    expect(same(play(SYNTH, null, driven), plain)).toBe(false);
+  });
+
+  test('with a strip of its own it has its own Level, and its envelope there ends with the note', () => {
     const quiet = play(SYNTH, override({ gain: 0.08 }, { channelLevel: true }));
     const ignored = play(SYNTH, override({ gain: 0.08 }));
     expect(loudest(quiet) / loudest(ignored)).toBeCloseTo(0.1, 2);
+    const swelling = [env(1, 'gain', { depth: 0.3, attack: 0.001, sustain: 1, release: 0.01 })];
+    const swell = play(
+      { ...SYNTH, voiceSustain: 1, voiceRelease: 16 },
+      override({ gain: 0 }, { channelLevel: true, voice: { params: { gain: 0 }, envs: swelling } }),
+    );
+    expect(loudest(swell, 6000, 12000)).toBeGreaterThan(0.05);
+    expect(loudest(swell, 14000)).toBe(0);
   });
 });
 
@@ -167,6 +186,16 @@ describe('voices', () => {
     ['stolen', { ...SINE, voiceMode: 2 }, (table: Table) => table.note(1, 48000, 48).note(1, 48500, 50)],
     ['let go', SINE, (table: Table) => table.core.post(48000, EVENT.noteOff, 1, 40)],
     ['cut', SINE, (table: Table) => table.core.post(48000, EVENT.releaseAll, 0, 240)],
+    [
+      'taken over by a louder note',
+      { ...SINE, padType: 'mono' },
+      (table: Table) => table.note(1, 48000, 45, 0, 0, null, 1),
+    ],
+    [
+      'taken over by a softer one',
+      { ...SINE, padType: 'mono' },
+      (table: Table) => table.note(1, 48000, 45, 0, 0, null, 0.1),
+    ],
     ['panicked', { ...SINE, effect2Type: 'delay' }, (table: Table) => table.core.post(48000, EVENT.panic)],
   ] as const)('%s without a click', (_how, params, end) => {
     const table = new Table([{ params }]).note(1, 0, 40).note(1, 0, 45);
@@ -218,10 +247,35 @@ describe('voices', () => {
   });
 });
 
+test('a random wave that starts with the note takes another level each time', () => {
+  const table = new Table([{ params: SYNTH, lfos: [lfo(1, 'gain', { wave: 'random', speed: 30, depth: 1 })] }]);
+  const levels = [0, 1, 2].map((n) => {
+    table.note(1, n * 4800, 57, 2400).render(4800);
+    return table.value('gain');
+  });
+  expect(new Set(levels).size).toBe(3);
+});
+
 test('a wavetable a frame too long is silent, one that just fits is not', () => {
   const sound = (frames: number) => makeSound([new Float32Array(frames)], 44100);
   expect(makeWavetable(sound(1048577), 65536)).toBeNull();
   expect(makeWavetable(sound(1048576), 65536)?.cycles).toBe(16);
+});
+
+test('no value from outside breaks a kit', () => {
+  const project = projectOf([{ params: { ...SYNTH, reverbSend: 1, delaySend: 1 } }]);
+  for (const key of KIT_FX_KEYS) {
+    for (const value of [-1e9, 1e9]) {
+      const fxParams = { insertType: 'multiband', insert2Type: 'dyneq', limiterOn: 1, [key]: value };
+      const core = new SoundCore(8000, 7, 0);
+      const program = compileKit({ ...project, kits: { kit1: { ...project.kits.kit1, fxParams } } }, 'kit1');
+      if (program) core.stageKit(program);
+      core.post(0, EVENT.noteOn, 1, 1, 57, 1);
+      const [left, right] = [new Float32Array(1600), new Float32Array(1600)];
+      core.render(left, right, 1600);
+      expect(loudest(left) <= 1.5, `${key} ${value}`).toBe(true);
+    }
+  }
 });
 
 test('no value from outside breaks a voice', () => {

@@ -50,6 +50,7 @@ export class SoundCore {
       step: 16,
       tuning: 440,
       solo: null,
+      keys: new Set(),
     };
     this.setQuality(quality);
   }
@@ -94,10 +95,11 @@ export class SoundCore {
 
   /**
    * Lets only these tracks be heard, null for all. The others still choke them and drive their compressors, and cost
-   * nothing where they do neither.
+   * nothing where they do neither. `keys` are those that steps listen to, which no track's own settings tell.
    */
-  solo(tracks: readonly number[] | null): void {
+  solo(tracks: readonly number[] | null, keys: readonly number[]): void {
     this.stage.solo = tracks && new Set(tracks);
+    this.stage.keys = new Set(keys);
     for (const deck of this.decks) deck.route();
   }
 

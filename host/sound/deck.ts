@@ -131,7 +131,7 @@ export class Deck {
   /** Settles where each track flows to, and whether it has to be rendered at all. */
   route(): void {
     const { ducks, dry, reverb, delay, stage } = this;
-    const { solo } = stage;
+    const { solo, keys: stepKeys } = stage;
     const keys = [this.fx[FX.compSidechainPad], this.fx[FX.comp2SidechainPad]];
     for (const { track } of this.seats) {
       const { number } = track;
@@ -139,7 +139,7 @@ export class Deck {
       const duck = keys.indexOf(number);
       if (duck >= 0) ducks[duck].unheard = !heard;
       const outlet = duck >= 0 ? ducks[duck] : heard ? dry : NOWHERE;
-      track.needed = heard || duck >= 0;
+      track.needed = heard || duck >= 0 || stepKeys.has(number);
       if (track.outlets.dry === outlet && track.outlets.reverb === (heard ? reverb : NOWHERE)) continue;
       track.outlets = { dry: outlet, reverb: heard ? reverb : NOWHERE, delay: heard ? delay : NOWHERE };
     }
@@ -202,7 +202,7 @@ export class Deck {
     if (!seat) return;
     const { track, notes } = seat;
     const sound = track.stepSound(override);
-    if (sound !== null) sound.key = this.byNumber.get(sound.program.key)?.track ?? null;
+    if (sound !== null) sound.key = this.trackOf(sound.program.key);
     const values = sound === null ? track.program.values : sound.program.values;
     if (values[SLOT.padType] === PAD_TYPE_IDS.drum && values[SLOT.chokeGroup] > 0) {
       this.choke(track, values[SLOT.chokeGroup], at);
@@ -276,7 +276,7 @@ export class Deck {
     const seat = this.reached(number, at);
     if (!seat) return;
     this.moment(at);
-    seat.track.mods.restartLfos(this.pulse);
+    seat.track.mods.restartLfos(this.pulse, seat.track.ordinal + 1);
     this.moment(-at);
   }
 

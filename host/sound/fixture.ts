@@ -80,9 +80,17 @@ export class Table {
   }
 
   /** A note on a track counted from 1; without a length it is held. */
-  note(track: number, at: number, note: number, length = 0, flags = 0, override: VoiceOverride | null = null): this {
+  note(
+    track: number,
+    at: number,
+    note: number,
+    length = 0,
+    flags = 0,
+    override: VoiceOverride | null = null,
+    velocity = 0.8,
+  ): this {
     const handle = at * 128 + note;
-    this.core.post(at, EVENT.noteOn, track, handle, note, 0.8, flags, -1, override);
+    this.core.post(at, EVENT.noteOn, track, handle, note, velocity, flags, -1, override);
     if (length > 0) this.core.post(at + length, EVENT.noteOff, track, handle);
     return this;
   }

@@ -95,13 +95,17 @@ test('the stems of a song add up to its mix, whatever its tracks do to each othe
       effect2Type: 'chorus',
       ...ducked,
     },
+    pad5: { padType: 'poly', osc1Type: 'square', osc1FixedPitch: false, voiceSustain: 1 },
   };
+  // One step of the last track ducks under the hits of another one, which only this step names.
+  const own = { enabled: true, channelLevel: true, voice: { params: { ...ducked, padCompSidechain: 'pad2' } } };
   const hit = (chance?: number) => step([48], chance ? { chance } : {});
   const tracks = {
     pad1: { cells: cells(16, { 0: hit(), 6: hit(50), 8: hit() }) },
     pad2: { cells: cells(16, { 2: hit(), 7: hit(), 12: hit(50) }) },
     pad3: { cells: cells(16, { 3: hit(50), 9: hit() }) },
     pad4: { cells: cells(16, { 0: step([note(40, { length: 7 })]), 8: step([note(45, { length: 7 })]) }) },
+    pad5: { cells: cells(16, { 0: step([note(52, { length: 15 })], { voiceOverride: own }) }) },
   };
   const document = project({ kits: { kit1: pads }, patterns: [{ tracks }], song: [{ repeats: 2 }] });
   const stem = (arm: (player: Player) => number) => {
@@ -112,12 +116,14 @@ test('the stems of a song add up to its mix, whatever its tracks do to each othe
     return rendered(player, frames, 4096);
   };
   const mix = stem((player) => player.armSong());
-  const stems = ([0, 1, 2, 3] as const).map((lane) => stem((player) => player.armStem(null, lane)));
+  const stems = ([0, 1, 2, 3, 4] as const).map((lane) => stem((player) => player.armStem(null, lane)));
   const sum = mix.map((_, n) => stems.reduce((all, one) => all + one[n], 0));
   expect(Math.min(...stems.map(loudest))).toBeGreaterThan(0.02);
   expect(loudest(mix.map((x, n) => x - sum[n]))).toBeLessThan(1e-5);
-  const alone = stem((player) => player.armPattern('pat1', 'pad4'));
-  expect(loudest(alone.subarray(0, RATE).map((x, n) => x - stems[3][n]))).toBe(0);
+  for (const lane of [3, 4] as const) {
+    const alone = stem((player) => player.armPattern('pat1', `pad${lane + 1}`));
+    expect(loudest(alone.subarray(0, RATE).map((x, n) => x - stems[lane][n]))).toBe(0);
+  }
 });
 
 describe('live', () => {

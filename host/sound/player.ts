@@ -15,7 +15,7 @@ import {
 } from '../../vocabulary/index';
 import { SoundCore } from './core';
 import { EVENT } from './events';
-import { compileKit } from './program';
+import { compileKit, stepKeys } from './program';
 import { changed } from './transport/changes';
 import { apply, type Command } from './transport/commands';
 import { SILENCE } from './transport/notes';
@@ -289,7 +289,7 @@ export class Player {
   /** `alone` sounds whatever its mute says, `heard` names the only tracks to be heard. */
   private arrange(project: Project | null, alone: TrackId | null, heard: readonly TrackId[] | null): number {
     this.transport.stop();
-    this.core.solo(heard?.map(idToWire) ?? null);
+    this.core.solo(heard?.map(idToWire) ?? null, heard && project ? stepKeys(project) : []);
     if (!project || project.song.length === 0) return 0;
     this.adopt(project, this.transport.gen, true, true);
     const ahead = new Transport(this.rate, SILENCE, 0);

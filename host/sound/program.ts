@@ -21,11 +21,12 @@ import {
   type ParamValue,
   type Project,
   padParamValue,
+  SAMPLE_TABLE_MAX_BYTES,
   type SoundRef,
   type TrackId,
   type VoiceOverride,
 } from '../../vocabulary/index';
-import { KIT_FX_KEYS } from './effects/kit_chain';
+import { FX_RANGES, KIT_FX_KEYS } from './effects/kit_fx';
 import { compileModulators, type ModProgram, type ModulatorOwner } from './modulation/program';
 import {
   controllerId,
@@ -144,9 +145,12 @@ function soundOf(params: ParamMap, osc: number): string {
   return typeof hash === 'string' ? hash : '';
 }
 
+/** No table holds more frames. */
+const LONGEST_CYCLE = SAMPLE_TABLE_MAX_BYTES / 4;
+
 function cycleOf(params: ParamMap, osc: number): number {
   const frame = numberOf(ownValue(params, `osc${osc + 1}Frame`) ?? Number.NaN);
-  return Number.isFinite(frame) && frame >= 1 ? Math.floor(frame + 0.5) : OSC_FRAME_DEFAULT;
+  return Number.isFinite(frame) && frame >= 1 ? Math.min(LONGEST_CYCLE, Math.floor(frame + 0.5)) : OSC_FRAME_DEFAULT;
 }
 
 function keyOf(params: ParamMap, self: number): number {
@@ -307,6 +311,16 @@ export function stepProgram(track: TrackProgram, override: VoiceOverride): StepP
   return step;
 }
 
+/** The tracks that some step's own compressor listens to, whichever track that step is on. */
+export function stepKeys({ cells }: Project): number[] {
+  const steps = Object.values(cells).flatMap((tracks) => Object.values(tracks).flat());
+  return steps.flatMap((step) => {
+    const { enabled, channelLevel, voice } = step?.voiceOverride ?? {};
+    const key = enabled && channelLevel && voice ? keyOf(voice.params, 0) : 0;
+    return key === 0 ? [] : [key];
+  });
+}
+
 /** Choices by wire number, switches as 1 and 0, a track's id as its number. */
 function fxValue(key: string, value: ParamValue | undefined): number | undefined {
   if (value === undefined || value === null) return undefined;
@@ -321,9 +335,8 @@ function fxValue(key: string, value: ParamValue | undefined): number | undefined
 }
 
 function compileFx(params: ParamMap): Float64Array {
-  return Float64Array.from(
-    KIT_FX_KEYS as readonly string[],
-    (key) => fxValue(key, ownValue(params, key)) ?? fxValue(key, ownValue(KIT_FX_LEGACY_DEFAULTS, key)) ?? 0,
+  return Float64Array.from(KIT_FX_KEYS as readonly string[], (key, place) =>
+    fittedFx(place, fxValue(key, ownValue(params, key)) ?? fxValue(key, ownValue(KIT_FX_LEGACY_DEFAULTS, key)) ?? 0),
   );
 }
 
@@ -339,10 +352,10 @@ export function fxPlaceOfId(id: number): number {
   return fxPlaces.get(id) ?? -1;
 }
 
-/** A value from outside as the kit's effects can play it: a whole number of the list for a choice. */
+/** A value from outside as the kit's effects can play it: in range, a whole number for a choice. */
 export function fittedFx(place: number, value: number): number {
-  const choices = ownValue(ENUM_PARAM_TABLES, KIT_FX_KEYS[place]) as Readonly<Record<string, number>> | undefined;
-  return choices ? Math.floor(held(value, 0, Math.max(...Object.values(choices))) + 0.5) : value;
+  const inRange = held(value, ...FX_RANGES[place]);
+  return Object.hasOwn(ENUM_PARAM_TABLES, KIT_FX_KEYS[place]) ? Math.floor(inRange + 0.5) : inRange;
 }
 
 /** Null for a kit that the project does not have. */

@@ -78,12 +78,15 @@ export function renderSolo(
     step: STEP,
     tuning: project.info.baseTuning,
     solo: null,
+    keys: new Set(),
   };
   const beatsPerFrame = tempo / 60 / rate;
   const pulse = { frame: 0, beat: 0, playing: false, beatsPerFrame, rate, seed: SEED };
   const dry = new Bus();
   const track = new Track(program, stage, pulse, { dry, reverb: new Bus(), delay: new Bus() });
   const notes = new HeldNotes();
+  // Whoever else drives its compressor is silent here.
+  if (program.key !== 0) track.key = new Track(program, stage, pulse, track.outlets);
   track.tap = tap;
   if (track.machine !== PAD_TYPE_IDS.midi) playNote(track, notes, 1, note < 0 ? 60 : note, velocity, 0, -1, null);
 

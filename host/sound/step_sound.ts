@@ -29,6 +29,8 @@ export class StepStrip {
   readonly values = new Float64Array(SLOT_COUNT);
   sound: StepSound | null = null;
   startedAt = -1;
+  /** Whether a voice that plays here is still held. */
+  held = false;
   private readonly mods: Modulators;
 
   constructor(rate: number, track: number) {
@@ -36,17 +38,13 @@ export class StepStrip {
     this.mods = new Modulators(SCOPE.track, track);
   }
 
-  start(sound: StepSound, pulse: Pulse, velocity: number): void {
+  start(sound: StepSound, pulse: Pulse, ordinal: number, velocity: number): void {
     if (this.strip.idle) this.strip.settle();
     this.sound = sound;
     this.startedAt = pulse.frame;
     this.strip.prepare(sound.program.values);
     this.mods.adopt(sound.program.mods);
-    this.mods.start(pulse, velocity, false);
-  }
-
-  letGo(): void {
-    this.mods.letGo();
+    this.mods.start(pulse, ordinal, velocity, false);
   }
 
   /** `shared` are the track's values, for all that the step does not set itself. */
@@ -58,6 +56,7 @@ export class StepStrip {
       values[slot] = program.own[slot] === 1 && stripSlots[slot] === 1 ? program.values[slot] : shared[slot];
     }
     if (program.mods.count === 0) return;
+    if (!this.held) mods.letGo();
     mods.run(pulse, frames, null);
     const { routeSlots } = program.mods;
     for (let route = 0; route < routeSlots.length; route++) {

@@ -31,6 +31,8 @@ export interface Stage {
   tuning: number;
   /** The only tracks to be heard, null for all. */
   solo: ReadonlySet<number> | null;
+  /** Tracks to be rendered beside those, because steps listen to them. */
+  keys: ReadonlySet<number>;
 }
 
 /** Where the tracks of a kit send their sound. */
@@ -229,9 +231,11 @@ export class Track {
     const { voices, strip, stepStrips, outlets, pulse } = this;
     const frames = to - from;
     this.control(frames);
+    for (let k = 0; k < stepStrips.length; k++) stepStrips[k].held = false;
     let kept = 0;
     for (let k = 0; k < voices.length; k++) {
       const voice = voices[k];
+      if (voice.strip !== null && voice.held) voice.strip.held = true;
       this.controlVoice(voice, frames);
       const into = voice.strip === null ? strip : voice.strip.strip;
       voice.render(into, from, to);
@@ -323,12 +327,13 @@ export class Track {
     if (program.mods.inVoice) {
       voice.mods = this.voiceMods.pop() ?? new Modulators(SCOPE.voice, program.track);
       voice.mods.adopt(program.mods);
-      voice.mods.start(pulse, velocity, false);
+      voice.mods.freed = sound === null ? null : sound.program.freed;
+      voice.mods.start(pulse, this.ordinal, velocity, false);
     }
     if (sound !== null && sound.program.mods.count > 0) {
       voice.stepMods = sound.mods.pop() ?? new Modulators(SCOPE.voice, program.track);
       voice.stepMods.adopt(sound.program.mods);
-      voice.stepMods.start(pulse, velocity, false);
+      voice.stepMods.start(pulse, this.ordinal, velocity, false);
     }
     if (sound?.program.strip) voice.strip = this.stepStripFor(sound, velocity);
     this.controlVoice(voice, 0);
@@ -350,7 +355,7 @@ export class Track {
       if (own.strip.idle === pick.strip.idle ? own.startedAt < pick.startedAt : own.strip.idle) pick = own;
     }
     for (const voice of this.voices) if (voice.strip === pick) voice.fadeOut(this.fadeFrames);
-    pick.start(sound, pulse, velocity);
+    pick.start(sound, pulse, this.ordinal, velocity);
     return pick;
   }
 

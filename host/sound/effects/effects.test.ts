@@ -10,7 +10,8 @@ import {
   SYNC_DIVISIONS,
 } from '../../../vocabulary/index';
 import { Random } from '../maths';
-import { type Feed, KIT_FX_KEYS, KitChain } from './kit_chain';
+import { type Feed, KitChain } from './kit_chain';
+import { FX, FX_RANGES, KIT_FX_KEYS } from './kit_fx';
 import { PadFx } from './pad_fx';
 import { Shaper } from './shaper';
 
@@ -140,42 +141,6 @@ function kit(rate: number, stored: ParamMap, sent: 'dry' | 'reverb' | 'delay'): 
   return { chain, render };
 }
 
-const RANGES: Readonly<Record<string, readonly [number, number]>> = {
-  reverbPre: [0, 0.2],
-  reverbSize: [0.25, 2],
-  reverbDecay: [0.1, 60],
-  reverbDiffusion: [0, 1],
-  reverbDamp: [0, 1],
-  reverbMod: [0, 1],
-  reverbLowCut: [20, 1000],
-  reverbWidth: [0, 2],
-  delayTime: [0.01, 2],
-  delayFeedback: [0, 1],
-  delayWidth: [0, 1],
-  delayTone: [0, 1],
-  delayDrive: [0, 1],
-  delayWow: [0, 1],
-  eq1Freq: [20, 20000],
-  eq1Q: [0.1, 10],
-  eq1Gain: [-12, 12],
-  compRatio: [1, 20],
-  compKnee: [0, 40],
-  compAttack: [0.0001, 1],
-  compRelease: [0.01, 2],
-  compDetect: [0, 1],
-  dyneqB1Freq: [20, 20000],
-  dyneqB1Range: [0, 18],
-  dyneqB1Q: [0.1, 10],
-  mbXlo: [40, 1000],
-  mbXhi: [500, 18000],
-  mbB1Up: [1, 20],
-  mbB1Ratio: [1, 20],
-  masterWidth: [0, 2],
-  bassMono: [0, 400],
-  limiterRelease: [0.001, 0.5],
-  limiterLookahead: [0, 0.005],
-};
-
 test.each([
   ...['room', 'chamber', 'hall', 'plate', 'spring', 'gated', 'reverse'].map((type) => ['reverb', { reverbType: type }]),
   ...['cross', 'pingPong', 'slapBack', 'filtered', 'tape'].map((type) => ['delay', { delayType: type }]),
@@ -184,8 +149,10 @@ test.each([
   const faults: string[] = [];
   const own = { reverb: /^reverb/, delay: /^delay/, insert: /^(eq|comp|dyneq|mb|master|bass|limiter)/ }[part]!;
   const sent = part === 'insert' ? 'dry' : (part as 'reverb' | 'delay');
-  const keys = Object.keys(RANGES).filter((key) => own.test(key));
-  const allAt = (end: number) => Object.fromEntries(keys.map((key) => [key, RANGES[key][end]]));
+  const isFree = (key: string) =>
+    Object.hasOwn(ENUM_PARAM_TABLES, key) || /(SidechainPad|AutoMakeup|On|Sync)$/.test(key);
+  const keys = KIT_FX_KEYS.filter((key) => own.test(key) && !isFree(key));
+  const allAt = (end: number) => Object.fromEntries(keys.map((key) => [key, FX_RANGES[FX[key]][end]]));
   const mild = { insertType: 'none', reverbDecay: 0.5, eq1Gain: 6, dyneqB1Range: 12 };
   for (const rate of [44100, 192000]) {
     for (const end of [0, 1]) {
@@ -195,9 +162,9 @@ test.each([
   }
   for (const key of keys) {
     for (const end of [0, 1]) {
-      const { chain, render } = kit(8000, { ...mild, ...type, [key]: RANGES[key][end] }, sent);
+      const { chain, render } = kit(8000, { ...mild, ...type, [key]: FX_RANGES[FX[key]][end] }, sent);
       const { highest } = ordeal(8000, 0, 0.1, 5, render);
-      const setting = `${key} ${RANGES[key][end]}`;
+      const setting = `${key} ${FX_RANGES[FX[key]][end]}`;
       if (!(highest <= 1)) faults.push(`${setting}: reaches ${highest}`);
       const endless = end === 1 && /^(reverbDecay|delayFeedback|delayTime)$/.test(key);
       if (!endless && !chain.isIdle()) faults.push(`${setting}: never rests`);

@@ -59,10 +59,13 @@ export class Modulators {
   private anchors = new Float64Array(0);
   private speeds = new Float64Array(0);
   private levels = new Float64Array(0);
-  /** Levels that random waves move between, and the seed they were drawn with. */
+  /** Levels that random waves move between, the note each has begun with, and the seed they were drawn with. */
   private draws: Draws[] = [];
+  private notes = new Float64Array(0);
   private seed = Number.NaN;
   private velocity = 1;
+  /** 1 for each modulator that a step has freed its notes from: what those drive stands as if they were gone. */
+  freed: Uint8Array | null = null;
 
   /** `scope` tells which share of the program runs here. */
   constructor(
@@ -75,7 +78,7 @@ export class Modulators {
     if (program === this.program) return;
     const before = this.program;
     const { count } = program;
-    const { envelopes, drawn, places, anchors, speeds, levels, outputs } = this;
+    const { envelopes, drawn, places, anchors, speeds, levels, outputs, notes } = this;
     this.program = program;
     this.outputs = new Float64Array(count);
     this.fields = program.fields.slice();
@@ -88,6 +91,7 @@ export class Modulators {
     this.envelopes = [];
     this.drawn = [];
     this.draws = Array.from(program.ids, () => new Draws());
+    this.notes = new Float64Array(count);
     this.seed = Number.NaN;
     this.hasLinks = program.linkTo.some((to) => to >= 0);
     for (let i = 0; i < count; i++) {
@@ -101,33 +105,37 @@ export class Modulators {
       this.speeds[i] = speeds[old];
       this.levels[i] = levels[old];
       this.outputs[i] = outputs[old];
+      this.notes[i] = notes[old];
     }
   }
 
-  /** A note starts: in a voice everything begins, on a track what is told to. `held` says that others still sound. */
-  start(pulse: Pulse, velocity: number, held: boolean): void {
+  /**
+   * A note starts, the track's `ordinal`-th: in a voice everything begins, on a track what is told to. `held` says that
+   * others still sound, or that the voice was taken over: its envelopes rise from where they stand.
+   */
+  start(pulse: Pulse, ordinal: number, velocity: number, held: boolean): void {
     const { program, scope } = this;
     this.velocity = velocity;
     for (let i = 0; i < program.count; i++) {
       if (program.scopes[i] !== scope) continue;
-      if (program.kinds[i] === MOD_KIND.lfo) this.startLfo(i, pulse);
+      if (program.kinds[i] === MOD_KIND.lfo) this.startLfo(i, pulse, ordinal);
       else if (scope === SCOPE.voice || !held || program.retriggers[i] === 1) {
-        if (scope === SCOPE.voice) this.envelopes[i].silence();
+        if (scope === SCOPE.voice && !held) this.envelopes[i].silence();
         this.envelopes[i].start();
         this.drawn[i].start();
       }
     }
   }
 
-  /** Starts the note-triggered LFOs over. */
-  restartLfos(pulse: Pulse): void {
+  /** Starts the note-triggered LFOs over, for the note of that ordinal. */
+  restartLfos(pulse: Pulse, ordinal: number): void {
     const { program } = this;
     for (let i = 0; i < program.count; i++) {
-      if (program.kinds[i] === MOD_KIND.lfo && program.scopes[i] === this.scope) this.startLfo(i, pulse);
+      if (program.kinds[i] === MOD_KIND.lfo && program.scopes[i] === this.scope) this.startLfo(i, pulse, ordinal);
     }
   }
 
-  private startLfo(i: number, pulse: Pulse): void {
+  private startLfo(i: number, pulse: Pulse, ordinal: number): void {
     const mode = this.program.modes[i];
     if (mode === LFO_TYPE_IDS.continuous) return;
     this.places[i] = 0;
@@ -135,6 +143,10 @@ export class Modulators {
     this.speeds[i] = 0;
     // What is held is the wave as it runs freely, frozen at this moment.
     if (mode === LFO_TYPE_IDS.hold) this.runLfo(i, pulse);
+    else {
+      this.notes[i] = ordinal;
+      this.draw(i, pulse);
+    }
     this.anchors[i] = pulse.frame;
   }
 
@@ -154,6 +166,7 @@ export class Modulators {
   run(pulse: Pulse, frames: number, shared: Modulators | null): void {
     const { program, scope, outputs, travels, levels, fields } = this;
     const { order, scopes, linkTo, linkField, kinds } = program;
+    const { freed } = this;
     if (this.hasLinks) travels.fill(0);
     for (let k = 0; k < order.length; k++) {
       const i = order[k];
@@ -170,7 +183,8 @@ export class Modulators {
         outputs[i] = depth * levels[i];
       } else if (shared !== null) outputs[i] = shared.outputs[i];
       else continue;
-      if (linkTo[i] >= 0) travels[linkTo[i] * FIELDS + linkField[i]] += outputs[i];
+      if (linkTo[i] >= 0 && (freed === null || freed[i] !== 1))
+        travels[linkTo[i] * FIELDS + linkField[i]] += outputs[i];
     }
   }
 
@@ -217,9 +231,12 @@ export class Modulators {
   /** Every random wave draws anew. */
   private reseed(pulse: Pulse): void {
     this.seed = pulse.seed;
-    for (let i = 0; i < this.draws.length; i++) {
-      this.draws[i].start(hash32(pulse.seed, this.owner, this.program.ids[i], 0));
-    }
+    for (let i = 0; i < this.draws.length; i++) this.draw(i, pulse);
+  }
+
+  /** A wave that starts with a note takes other levels each time. */
+  private draw(i: number, pulse: Pulse): void {
+    this.draws[i].start(hash32(pulse.seed, this.owner, this.program.ids[i], this.notes[i]));
   }
 
   private runEnvelope(i: number, pulse: Pulse, frames: number): void {

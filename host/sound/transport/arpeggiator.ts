@@ -121,8 +121,11 @@ export class Arpeggiator {
     this.hits = 0;
   }
 
+  /** A new tempo moves the ends of steps' notes; keys last as long as they are held. */
   stretch(now: number, factor: number): void {
-    for (const note of this.open) if (note.end > now) note.end = now + (note.end - now) * factor;
+    for (const note of this.open) {
+      if (note.source === 0 && note.end > now) note.end = now + (note.end - now) * factor;
+    }
   }
 
   /** Plays everything before the moment `limit`. */

@@ -146,6 +146,16 @@ describe('the arpeggiator', () => {
     expect(chord({ arpHold: false }, 1).run(16 * CELL - 64).length).toBe(1);
   });
 
+  test('a new tempo ends the notes of steps after as many ticks', () => {
+    const listener = chord({}, 4);
+    const { transport } = listener;
+    transport.advance(64);
+    const { project } = transport;
+    if (project) transport.stage({ ...project, patterns: [{ ...project.patterns[0], bpm: 480 }] }, 2);
+    listener.run(4 * CELL - 64);
+    expect(listener.starts().length).toBe(4);
+  });
+
   test('held keys run without the transport, and stop when they are let go', () => {
     const { listener, send } = keys({ padType: 'poly', arpEnabled: true, arpSync: 0, arpRateHz: 10 });
     send(press(60), press(67));

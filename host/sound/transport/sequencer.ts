@@ -141,6 +141,12 @@ export class Sequencer {
     }
   }
 
+  /** A new tempo moves all ends that lie ahead. */
+  stretch(now: number, factor: number): void {
+    this.notes.stretch(now, factor);
+    for (const arp of this.arps.values()) arp.stretch(now, factor);
+  }
+
   /** Plays arpeggiators that are on no grid, up to the moment `limit`. */
   playLoose(frame: number, limit: number): void {
     for (let i = 0; i < this.loose.length; i++) {

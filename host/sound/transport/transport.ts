@@ -167,7 +167,7 @@ export class Transport {
   private keepTempo(place: Place): boolean {
     const { bpm } = place;
     if (bpm === this.clock.bpm) return false;
-    this.notes.stretch(this.now, this.clock.bpm / bpm);
+    this.sequencer.stretch(this.now, this.clock.bpm / bpm);
     this.clock.start(this.now, this.clock.beatAt(this.now), bpm);
     return true;
   }
@@ -458,7 +458,7 @@ export class Transport {
     this.nextClick = 0;
     this.leap(place);
     const { bpm } = place;
-    if (before && bpm !== this.clock.bpm) this.notes.stretch(moment, this.clock.bpm / bpm);
+    if (before && bpm !== this.clock.bpm) this.sequencer.stretch(moment, this.clock.bpm / bpm);
     this.clock.start(moment, place.from, bpm);
     const frame = frameOf(moment);
     this.takeKit(pattern.kitId, frame);

@@ -26,6 +26,8 @@ import { Oscillators } from './oscillators';
 const UNISON_ROOM = 8;
 /** What a filter is tuned from, key tracking included. */
 const knobs = new Float64Array(KNOB_COUNT);
+/** A note without any velocity could not be made as loud as the one it takes over from. */
+const FAINTEST = 0.001;
 /** Stolen, choked and cut voices are gone after this time. */
 export const FADE_SECONDS = 0.005;
 
@@ -132,6 +134,14 @@ export class Voice {
     this.ending = false;
     this.setEnvelope();
     this.envelope.start();
+  }
+
+  /** Another note takes the sounding voice over: its attack begins as loud as the voice is now. */
+  attackAgain(velocity: number): void {
+    const next = Math.max(FAINTEST, velocity);
+    this.envelope.level *= this.velocity / next;
+    this.velocity = next;
+    this.attack();
   }
 
   letGo(): void {
