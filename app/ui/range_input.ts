@@ -45,6 +45,8 @@ export interface RangeInputOptions {
 /** How a slide can end. Brought back to where it began, a slider never tells of a change. */
 const SLIDE_ENDS = ['change', 'pointerup', 'pointercancel', 'keyup', 'blur'] as const;
 
+const SIDEWAYS_PX = 5;
+
 export class RangeInput {
   value: number;
   readonly el: HTMLElement;
@@ -104,8 +106,17 @@ export class RangeInput {
 
   _bind(): void {
     let before = this.value;
-    this.slider.addEventListener('pointerdown', ({ pointerType }) => {
-      if (pointerType === 'touch' && this.state === 'resting') this.state = 'touched';
+    let landed = { x: 0, y: 0 };
+    this.slider.addEventListener('pointerdown', ({ pointerType, clientX: x, clientY: y }) => {
+      if (pointerType !== 'touch' || this.state !== 'resting') return;
+      this.state = 'touched';
+      landed = { x, y };
+    });
+    // Only up and down can become a scroll. A quick drag may come as one event, and is heard under the finger too.
+    this.slider.addEventListener('pointermove', ({ clientX: x, clientY: y }) => {
+      if (Math.abs(x - landed.x) < Math.abs(y - landed.y) + SIDEWAYS_PX) return;
+      if (this.state === 'touched') this.state = 'resting';
+      else if (this.state === 'brushed') this._slideTo(this.value);
     });
     this.slider.addEventListener('input', () => {
       const value = Number.parseFloat(this.slider.value);
