@@ -300,6 +300,14 @@ test('upright, a sideways drag from a cell scrolls the tracks and changes nothin
   await expect.poll(() => page.$eval('#steps-area', (grid) => grid.scrollLeft)).toBeGreaterThan(50);
   expect([await entries(0), await entries(2)]).toEqual([[[4, 3]], []]);
   expect(await page.$$eval('.seq-step.active', (cells) => cells.length)).toBe(1);
+
+  // Beyond the first track the browser would like to take it for the way back in its history.
+  const address = page.url();
+  for (let turn = 0; turn < 2; turn++) {
+    await fingers.drag(page.locator('.seq-step[data-pad="1"][data-step="6"]'), 250, 4);
+    await page.waitForTimeout(400);
+  }
+  expect([page.url(), await page.$eval('#steps-area', (grid) => grid.scrollLeft)]).toEqual([address, 0]);
 });
 
 test('a track name selects at a tap, mutes at two and solos when held', async () => {
