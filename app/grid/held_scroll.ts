@@ -57,7 +57,7 @@ export class HeldScroll {
     }
     claim.el.scrollTop = claim.startScrollTop - (touch.clientY - claim.startY);
     noteDrag(claim.samples, { t: timeOf(event), y: touch.clientY });
-    event.preventDefault();
+    if (event.cancelable) event.preventDefault();
   }
 
   /** The keys may long be free: handing a drag back to the browser half-way would stutter. */

@@ -203,9 +203,9 @@ export class RibbonKeyboard {
    * with the key, beside the registry.
    */
   private _bindKey(key: HTMLElement, semi: number, black: boolean): void {
-    /** Without its default action a touch neither scrolls nor comes again as a mouse. */
+    /** Without its default action a touch neither scrolls nor comes again as a mouse. One that stops a throw has none. */
     const claim = (event: Event) => {
-      event.preventDefault();
+      if (event.cancelable) event.preventDefault();
       if (black) event.stopPropagation();
     };
     const lift = (event: TouchEvent) => this.release(event.changedTouches[0].identifier);
@@ -228,7 +228,7 @@ export class RibbonKeyboard {
   private _slideAll(event: TouchEvent): void {
     for (const { identifier, clientX, clientY } of event.changedTouches) {
       if (!this.held.has(identifier)) continue;
-      event.preventDefault();
+      if (event.cancelable) event.preventDefault();
       this.slide(identifier, this._keyAt(clientX, clientY));
     }
   }

@@ -242,7 +242,7 @@ export class Knob<V = number> {
       'touchstart',
       (event) => {
         if (this.press) return;
-        event.preventDefault();
+        if (event.cancelable) event.preventDefault();
         const touch = event.changedTouches[0];
         this._grab(touch.identifier, touch, event.timeStamp);
       },
