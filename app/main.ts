@@ -9,7 +9,6 @@ import './engine/screen_orientation_plugin';
 import './engine/audio_native';
 import './ui/app_tables';
 import './ui/select_button';
-import './shell/manual';
 import { PelmatraApp } from './shell/app';
 import './store/app_store';
 import './store/app_overlay';

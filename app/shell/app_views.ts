@@ -106,7 +106,6 @@ export class AppViews {
     });
     const contents = textEl('button', 'help-contents-btn', 'Contents', header);
     contents.addEventListener('click', () => jumpTo('help-contents'));
-    if (!isBuilt('Quick help')) return;
     const quickStart = textEl('button', 'help-contents-btn help-quick-btn', 'Quick help', header);
     quickStart.addEventListener('click', () => this._openQuickStartDialog());
   }

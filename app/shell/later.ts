@@ -13,7 +13,6 @@ const NOT_DRAWN: ReadonlySet<string> = new Set([
   'Save',
   'Song',
   'Settings',
-  'Quick help',
   '+ Add',
   'Pattern actions',
   'Kit actions',
