@@ -7,7 +7,7 @@ import { exp2At, log2At } from './maths';
 import { Curve } from './modulation/curve';
 import type { Pulse } from './modulation/modulators';
 import { slotsOfTarget, type TrackProgram } from './program';
-import { controllerMax, MOVES, SLOT_COUNT, SLOT_MOVES, SLOT_STRIP, valueAt } from './slots';
+import { controllerMax, MOVES, SLOT_COUNT, SLOT_MOVES, SLOT_OSCILLATORS, SLOT_STRIP, valueAt } from './slots';
 
 const GLIDE_SECONDS = 0.01;
 /** Edits trail the hand: one that lands so soon after a preview does not know the newest place of the knob yet. */
@@ -130,6 +130,15 @@ export class Dials {
 
   get restless(): boolean {
     return this.movingCount > 0 || (this.playing && this.lanedCount > 0);
+  }
+
+  /** Whether the oscillators' values stay as they are until somebody turns a knob. */
+  get oscillatorsRest(): boolean {
+    const { moving, laned, outrun } = this;
+    if (outrun.length > 0) return false;
+    for (let k = 0; k < this.movingCount; k++) if (SLOT_OSCILLATORS[moving[k]] === 1) return false;
+    if (this.playing) for (let k = 0; k < this.lanedCount; k++) if (SLOT_OSCILLATORS[laned[k]] === 1) return false;
+    return true;
   }
 
   private aim(slot: number, goal: number, frames: number): void {

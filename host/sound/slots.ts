@@ -113,6 +113,9 @@ export const SLOT_TAPER = new Uint8Array(SLOT_COUNT);
 export const SLOT_MOVES = new Uint8Array(SLOT_COUNT);
 /** 1 where every voice has a value of its own. */
 export const SLOT_PER_VOICE = new Uint8Array(SLOT_COUNT);
+/** 1 for what the oscillators play from, their stacked copies included. */
+export const SLOT_OSCILLATORS = new Uint8Array(SLOT_COUNT);
+SLOT_OSCILLATORS.fill(1, 0, SLOT.filter).fill(1, SLOT.unisonCount, SLOT.unisonCurve + 1);
 /** 1 for the strip of a track: level, pan, sends, Pad FX, compressor. */
 export const SLOT_STRIP = new Uint8Array(SLOT_COUNT);
 export const SLOT_TARGETS: readonly (ModTarget | null)[] = (() => {

@@ -202,7 +202,7 @@ export class Track {
         const end = Math.min(to, (Math.floor(this.done / step) + 1) * step);
         // All that moves is worked out for the end of a stretch, and reached there in a straight line.
         this.moment(frame, beat, end);
-        this.render(this.done, end);
+        this.render(this.done, end, to);
         this.done = end;
       }
     }
@@ -227,10 +227,12 @@ export class Track {
     return step;
   }
 
-  private render(from: number, to: number): void {
+  /** Nothing will be told to the track before the frame `horizon`. */
+  private render(from: number, to: number, horizon: number): void {
     const { voices, strip, stepStrips, outlets, pulse } = this;
     const frames = to - from;
     this.control(frames);
+    const ahead = this.dials.oscillatorsRest && !this.program.mods.movesOscillators ? horizon : to;
     for (let k = 0; k < stepStrips.length; k++) stepStrips[k].held = false;
     let kept = 0;
     for (let k = 0; k < voices.length; k++) {
@@ -238,7 +240,7 @@ export class Track {
       if (voice.strip !== null && voice.held) voice.strip.held = true;
       this.controlVoice(voice, frames);
       const into = voice.strip === null ? strip : voice.strip.strip;
-      voice.render(into, from, to);
+      voice.render(into, from, to, ahead);
       if (voice.over) this.release(voice);
       else voices[kept++] = voice;
     }

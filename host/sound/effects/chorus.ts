@@ -93,7 +93,7 @@ class SwingingLine {
       for (let r = 0; r < readers; r++) {
         const length = lengths[2 * r] + lengths[2 * r + 1];
         lengths[2 * r] = length;
-        const whole = Math.floor(length);
+        const whole = length | 0;
         const t = length - whole;
         const u = 1 - t;
         const k = at - whole;

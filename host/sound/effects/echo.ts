@@ -230,7 +230,7 @@ export class Echo {
     for (let i = 0; i < frames; i++) {
       length += step;
       const far = Math.max(2, length);
-      const whole = Math.floor(far);
+      const whole = far | 0;
       const t = far - whole;
       const at = Math.max(2, back + i - whole);
       const u = 1 - t;

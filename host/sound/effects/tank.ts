@@ -167,7 +167,7 @@ export class Tank {
         let length = start;
         for (let i = 0; i < frames; i++) {
           length += step;
-          const whole = Math.floor(length);
+          const whole = length | 0;
           const t = length - whole;
           const place = at + i - whole;
           const a = memory[line + (place & mask)];

@@ -150,7 +150,7 @@ export class Comb implements FilterUnit {
       let heard = 0;
       for (let reader = odd < 1 ? 0 : 1; reader <= (odd > 0 ? 1 : 0); reader++) {
         const back = reader === 0 ? length : half;
-        const whole = Math.floor(back);
+        const whole = back | 0;
         const t = back - whole;
         const u = 1 - t;
         const k = at - whole;

@@ -30,7 +30,7 @@ const settings: Knobs[] = [
 function turn(filter: VoiceFilter, knobs: Knobs): void {
   const values = new Float64Array(KNOB_COUNT);
   for (const name of names) values[KNOB[name]] = knobs[name];
-  filter.set(values);
+  filter.set(values, 0);
 }
 
 function loudest(block: Float32Array, from: number, to: number): number {

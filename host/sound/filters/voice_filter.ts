@@ -124,14 +124,18 @@ export class VoiceFilter {
     this.fade = 0;
   }
 
-  /** Once per modulation step, knobs by `KNOB`. The frames rendered next glide to these values. */
-  set(wanted: Float64Array): void {
+  /**
+   * Once per modulation step: the knobs that lie among `values` from `from` on, by `KNOB`. The frames rendered next glide
+   * there.
+   */
+  set(values: Float64Array, from: number): void {
     const { knobs } = this;
-    knobs[KNOB.mix] = wanted[KNOB.mix];
+    knobs[KNOB.mix] = values[from + KNOB.mix];
     let moved = !this.tuned;
     for (let n = KNOB.freq; n < KNOB_COUNT; n++) {
-      if (knobs[n] === wanted[n]) continue;
-      knobs[n] = wanted[n];
+      const value = values[from + n];
+      if (knobs[n] === value) continue;
+      knobs[n] = value;
       moved = true;
     }
     if (!moved) return;

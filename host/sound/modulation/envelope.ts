@@ -28,6 +28,7 @@ export class Envelope {
   private bend = 0;
   private bendOver = 1;
   private curve = -1;
+  private shot = 0;
 
   /** Rises from where it stands. */
   start(): void {
@@ -85,6 +86,11 @@ export class Envelope {
 
   /** Goes on by at most `most` frames, never past the end of a stage; answers how many. */
   private step(most: number): number {
+    if (this.knobs[ENV.shot] !== this.shot) {
+      this.shot = this.knobs[ENV.shot];
+      // What it falls to is another level now: it sets out anew from where it stands.
+      if (this.stage === STAGE.decay || this.stage === STAGE.sustain) this.enter(STAGE.decay);
+    }
     let time: number;
     switch (this.stage) {
       case STAGE.attack:
@@ -135,8 +141,8 @@ export class Envelope {
     scratch[0] = -this.bend * progress * LOG2_E;
     exp2At(scratch, 0);
     const covered = (1 - scratch[0]) * this.bendOver;
-    // A decay starts at the top; only the sustain it aims at may move meanwhile.
-    this.level = stage === STAGE.decay ? 1 + (knobs[ENV.sustain] - 1) * covered : this.from * (1 - covered);
+    const goal = stage === STAGE.decay ? knobs[ENV.sustain] : 0;
+    this.level = this.from + (goal - this.from) * covered;
   }
 
   private finish(): void {

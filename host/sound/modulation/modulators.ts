@@ -40,6 +40,7 @@ const NONE: ModProgram = {
   routeMods: new Int32Array(0),
   routeInVoice: new Uint8Array(0),
   inVoice: false,
+  movesOscillators: false,
 };
 
 export class Modulators {

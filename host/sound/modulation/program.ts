@@ -19,7 +19,7 @@ import {
   SYNC_DIVISIONS,
 } from '../../../vocabulary/index';
 import { exp2, log2 } from '../maths';
-import { held, SLOT_COUNT, SLOT_PER_VOICE, SLOT_STRIP, SLOT_TARGETS } from '../slots';
+import { held, SLOT_COUNT, SLOT_OSCILLATORS, SLOT_PER_VOICE, SLOT_STRIP, SLOT_TARGETS } from '../slots';
 import { Curve } from './curve';
 
 export const MOD_KIND = { adsr: 0, drawn: 1, lfo: 2 } as const;
@@ -83,6 +83,8 @@ export interface ModProgram {
   /** 1 where the slot is moved in each voice by itself. */
   readonly routeInVoice: Uint8Array;
   readonly inVoice: boolean;
+  /** Whether anything moves what the oscillators play from. */
+  readonly movesOscillators: boolean;
 }
 
 export interface Modulated {
@@ -226,6 +228,7 @@ export function compileModulators(mods: Modulated, owner: ModulatorOwner): ModPr
     routeMods: Int32Array.from(slots.flatMap((slot) => routes.get(slot) ?? [])),
     routeInVoice: Uint8Array.from(inVoice),
     inVoice: inVoice.includes(1),
+    movesOscillators: slots.some((slot) => SLOT_OSCILLATORS[slot] === 1),
   };
 }
 

@@ -22,8 +22,10 @@ export const RUN = {
   /** How much of the run is heard that another oscillator restarts. */
   depth: 10, depthTo: 11,
   fold: 12, foldTo: 13,
+  /** Loudness on the right, where `level` is that on the left. */
+  right: 14, rightTo: 15,
 } as const;
-export const run = new Float64Array(14);
+export const run = new Float64Array(16);
 
 /** An oscillator's wave before its level. */
 export const wave = buffer();

@@ -114,8 +114,13 @@ export function chooseWave(type: number): void {
 }
 
 /** Whether the chosen wave is a single read, which alone takes its level from `run`. */
-export function isSingle(): boolean {
+function isSingle(): boolean {
   return reads[GAIN] === 0 && reads[GAIN_TO] === 0;
+}
+
+/** The tables of a chosen wave that is a single read, null for any other. */
+export function singleWave(): readonly Float32Array[] | null {
+  return isSingle() ? first : null;
 }
 
 /** Reads from `phases[i]` on, and leaves there where it has got to when `keeps`. */
@@ -207,6 +212,48 @@ export function renderWave(state: CyclicState, i: number, out: Float32Array, fro
     old -= share;
     out[n] += (otherWave[n] - out[n]) * old;
   }
+}
+
+/**
+ * Adds an undisturbed single wave to both sides, each at its level: the same as rendering it and letting it in after that,
+ * but in one go, because stacked copies are mostly such waves. Answers false, and does nothing, where its pitch copy
+ * changes.
+ */
+export function addWave(
+  state: CyclicState,
+  i: number,
+  tables: readonly Float32Array[],
+  left: Float32Array,
+  right: Float32Array,
+  from: number,
+  to: number,
+): boolean {
+  const { copies, phases } = state;
+  const copy = copyAt(Math.max(run[RUN.speed], run[RUN.speedTo]));
+  if (copy !== copies[i] || copy < 0) return false;
+  const table = tables[copy];
+  const over = 1 / (to - from);
+  const slope = (run[RUN.speedTo] - run[RUN.speed]) * TABLE * over;
+  let level = run[RUN.level];
+  let levelRight = run[RUN.right];
+  const step = (run[RUN.levelTo] - level) * over;
+  const stepRight = (run[RUN.rightTo] - levelRight) * over;
+  let phase = phases[i];
+  let speed = run[RUN.speed] * TABLE;
+  for (let n = from; n < to; n++) {
+    level += step;
+    levelRight += stepRight;
+    const k = phase | 0;
+    const a = table[k];
+    const value = Math.fround(a + (table[k + 1] - a) * (phase - k));
+    left[n] += level * value;
+    right[n] += levelRight * value;
+    phase += speed;
+    speed += slope;
+    if (phase >= TABLE) phase -= TABLE;
+  }
+  phases[i] = phase;
+  return true;
 }
 
 /**

@@ -2,7 +2,7 @@
  * A voice's four oscillators and their unison copies. The highest renders first, so that whatever it does to a lower one
  * is ready in time; each then enters the voice through its own door.
  */
-import { ACYCLIC_OSC_TYPES, OSC_MOD_KINDS, OSC_MODS, OSC_TYPE_IDS } from '../../../vocabulary/index';
+import { ACYCLIC_OSC_TYPES, OSC_TYPE_IDS } from '../../../vocabulary/index';
 import { exp2, hash32 } from '../maths';
 import type { Sound, Wavetable } from '../samples';
 import { OSC, OSC_STRIDE, SLOT } from '../slots';
@@ -21,13 +21,28 @@ import {
   waveRight,
 } from './buffers';
 import {
+  actOn,
+  MOD_PLACES,
+  MOVED,
+  modKinds,
+  modTargets,
+  RESTARTED,
+  reached,
+  SCALED,
+  SOFT_SYNC,
+  SOFTLY,
+  SPED,
+  SYNC,
+} from './cross';
+import {
+  addWave,
   CyclicState,
   chooseWave,
-  isSingle,
   markRestarts,
   renderBentWave,
   renderSyncedWave,
   renderWave,
+  singleWave,
 } from './cyclic';
 import { centre, fold } from './fold';
 import { NoiseState, renderNoise } from './noise';
@@ -37,23 +52,6 @@ import { renderSample, SamplerState } from './sampler';
 import { Unison } from './unison';
 import { renderWavetable } from './wavetable';
 
-const KINDS = Object.keys(OSC_MOD_KINDS);
-const FM = KINDS.indexOf('fm');
-const RING = KINDS.indexOf('ring');
-const AM = KINDS.indexOf('am');
-const PM = KINDS.indexOf('pm');
-const SYNC = KINDS.indexOf('sync');
-const SOFT_SYNC = KINDS.indexOf('softsync');
-/** By oscillator and the wire number of its Mod: what it does (-1 nothing), and to which one. */
-const MOD_PLACES = 32;
-const modKinds = new Int8Array(OSCILLATORS * MOD_PLACES).fill(-1);
-const modTargets = new Int8Array(OSCILLATORS * MOD_PLACES);
-for (const osc of [2, 3, 4] as const) {
-  OSC_MODS[osc].forEach(({ kind, to }, at) => {
-    modKinds[(osc - 1) * MOD_PLACES + at + 1] = KINDS.indexOf(kind);
-    modTargets[(osc - 1) * MOD_PLACES + at + 1] = to - 1;
-  });
-}
 const acyclic = new Uint8Array(16);
 for (const type of ACYCLIC_OSC_TYPES) acyclic[OSC_TYPE_IDS[type]] = 1;
 
@@ -68,13 +66,6 @@ export interface OscillatorTap {
   shape(loudness: Float32Array, from: number, to: number): void;
 }
 
-/** What reaches each oscillator in the running stretch, as bits. */
-const MOVED = 1;
-const SPED = 2;
-const SCALED = 4;
-const RESTARTED = 8;
-const SOFTLY = 16;
-const reached = new Uint8Array(OSCILLATORS);
 const syncDepths = new Float64Array(2 * OSCILLATORS);
 const syncSweeps = new Float64Array(OSCILLATORS);
 
@@ -112,6 +103,8 @@ export class Oscillators {
   private readonly formerTypes = new Float64Array(OSCILLATORS);
   private readonly formerSpeeds = new Float64Array(OSCILLATORS);
   private readonly fades = new Float64Array(OSCILLATORS);
+  /** Tables of the oscillators that are plain waves in this stretch, whatever their copy; null for all others. */
+  private readonly plain: (readonly Float32Array[] | null)[] = [null, null, null, null];
   private readonly fadeFrames: number;
   /** Oscillators of all copies. The waves they had before keep their state behind those of now. */
   private readonly count: number;
@@ -202,6 +195,24 @@ export class Oscillators {
     }
   }
 
+  /** Whether all of them are plain waves that go on exactly as they did in the last stretch. */
+  standStill(values: Float64Array): boolean {
+    const { pitch, speeds, levels } = this;
+    if (!this.unison.rests(values)) return false;
+    pitch.run(values, this.sounds, 0);
+    for (let k = 0; k < OSCILLATORS; k++) {
+      const at = k * OSC_STRIDE;
+      if (values[at + OSC.Type] !== this.types[k] || this.fades[k] > 0) return false;
+      if (speeds[k] !== pitch.speeds[k] || levels[k] !== values[at + OSC.Gain]) return false;
+      if (this.shapes[k] !== values[shapeSlot(at, this.types[k])]) return false;
+    }
+    this.findPlain(values);
+    for (let k = 0; k < OSCILLATORS; k++) {
+      if (this.plain[k] === null && this.types[k] !== OSC_TYPE_IDS.disabled) return false;
+    }
+    return true;
+  }
+
   /** Adds frames `from` to `to` to the doors, which the voice has emptied. `values` hold at the end of the stretch. */
   render(values: Float64Array, from: number, to: number): void {
     const { unison, pitch, entered } = this;
@@ -211,14 +222,74 @@ export class Oscillators {
     for (let k = 0; k < OSCILLATORS; k++) {
       if (values[k * OSC_STRIDE + OSC.Type] !== this.types[k]) this.changeType(values, k);
     }
+    this.findPlain(values);
     for (let c = 0; c < unison.copies; c++) {
       for (let k = 0; k < OSCILLATORS; k++) reached[k] = 0;
       for (let k = OSCILLATORS - 1; k >= 0; k--) {
-        if (this.types[k] !== OSC_TYPE_IDS.disabled || this.fades[k] > 0) this.renderOne(values, k, c, from, to);
+        if (this.types[k] === OSC_TYPE_IDS.disabled && this.fades[k] === 0) continue;
+        const tables = this.stereo ? this.plain[k] : null;
+        if (tables === null || !this.addPlain(values, k, c, tables, from, to)) this.renderOne(values, k, c, from, to);
       }
     }
     for (let k = 0; k < OSCILLATORS; k++) this.fades[k] = Math.max(0, this.fades[k] - to + from);
     this.keep(values);
+  }
+
+  /** Looks once for all copies which oscillators are single waves that nothing bends and that act on no other. */
+  private findPlain(values: Float64Array): void {
+    const { plain, types, mods } = this;
+    let targets = 0;
+    for (let k = OSCILLATORS - 1; k >= 0; k--) {
+      plain[k] = null;
+      if (types[k] === OSC_TYPE_IDS.disabled) continue;
+      const place = k * MOD_PLACES + (k === 0 ? 0 : mods[k]);
+      if (modKinds[place] >= 0) targets |= 1 << modTargets[place];
+      else if ((targets & (1 << k)) === 0) plain[k] = this.plainWave(values, k);
+    }
+  }
+
+  private plainWave(values: Float64Array, k: number): readonly Float32Array[] | null {
+    const at = k * OSC_STRIDE;
+    const type = values[at + OSC.Type];
+    if (acyclic[type] === 1 || type === OSC_TYPE_IDS.wavetable || this.tap !== null || this.fades[k] > 0) return null;
+    if (values[at + OSC.Send] !== this.doors[k] || values[at + OSC.Fold] > 0 || this.folds[k] > 0) return null;
+    if (values[at + OSC.Feedback] > 0 || values[at + OSC.Pd] > 0) return null;
+    if (values[at + OSC.Gain] === 0 && this.levels[k] === 0) return null;
+    run[RUN.shape] = this.shapes[k];
+    run[RUN.shapeTo] = values[shapeSlot(at, type)];
+    chooseWave(type);
+    return singleWave();
+  }
+
+  /** Answers false when the wave cannot be let in as it is rendered. */
+  private addPlain(
+    values: Float64Array,
+    k: number,
+    copy: number,
+    tables: readonly Float32Array[],
+    from: number,
+    to: number,
+  ): boolean {
+    const { ratios, lefts, rights, formerLefts, formerRights } = this.unison;
+    const ratio = ratios[copy];
+    const before = this.levels[k];
+    const level = values[k * OSC_STRIDE + OSC.Gain];
+    const door = this.doors[k];
+    run[RUN.speed] = this.speeds[k] * ratio;
+    run[RUN.speedTo] = this.pitch.speeds[k] * ratio;
+    run[RUN.level] = before * formerLefts[copy];
+    run[RUN.levelTo] = level * lefts[copy];
+    run[RUN.right] = before * formerRights[copy];
+    run[RUN.rightTo] = level * rights[copy];
+    const left = doorsLeft[door];
+    const right = doorsRight[door];
+    if (this.entered[door] === 0) {
+      left.fill(0, from, to);
+      right.fill(0, from, to);
+    }
+    if (!addWave(this.cyclic, copy * OSCILLATORS + k, tables, left, right, from, to)) return false;
+    this.entered[door] = 1;
+    return true;
   }
 
   private changeType(values: Float64Array, k: number): void {
@@ -284,7 +355,11 @@ export class Oscillators {
       for (let n = from; n < to; n++) wave[n] *= factors[n];
       if (stereo) for (let n = from; n < to; n++) waveRight[n] *= factors[n];
     }
-    if (does >= 0) this.modulate(values, k, does, target, from, to);
+    if (does >= 0) {
+      run[RUN.depth] = this.depths[k];
+      run[RUN.depthTo] = this.isLeaving(values, k) ? 0 : values[at + OSC.ModDepth];
+      actOn(target, does, from, to);
+    }
     this.enter(values, k, copy, stereo, from, to);
   }
 
@@ -343,15 +418,10 @@ export class Oscillators {
     const at = k * OSC_STRIDE;
     const type = values[at + OSC.Type];
     const door = values[at + OSC.Send];
-    if (this.entered[door] === 1 || this.stereo || this.tap !== null || this.fades[k] > 0) return false;
-    if (door !== this.doors[k]) return false;
-    if (acyclic[type] === 1 || type === OSC_TYPE_IDS.wavetable) return false;
-    if (values[at + OSC.Fold] > 0 || this.folds[k] > 0) return false;
-    if (run[RUN.feedback] > 0 || run[RUN.bend] > 0) return false;
+    if (this.entered[door] === 1 || this.stereo || this.plain[k] === null) return false;
     run[RUN.shape] = this.shapes[k];
     run[RUN.shapeTo] = values[shapeSlot(at, type)];
     chooseWave(type);
-    if (!isSingle()) return false;
     const { unison, cyclic } = this;
     const alone = unison.copies === 1;
     run[RUN.level] = this.levels[k] * (alone ? 1 : unison.formerLefts[copy]);
@@ -420,41 +490,6 @@ export class Oscillators {
     run[RUN.depthTo] = syncDepths[2 * k + 1];
     renderSyncedWave(cyclic, j, wave, from, to, restarts[k], (comes & SOFTLY) !== 0, moves, factors);
     return false;
-  }
-
-  /** Lets the finished wave act on a lower oscillator. Several add their phases and multiply their factors. */
-  private modulate(values: Float64Array, k: number, kind: number, target: number, from: number, to: number): void {
-    const depthFrom = this.depths[k];
-    const depthTo = this.isLeaving(values, k) ? 0 : values[k * OSC_STRIDE + OSC.ModDepth];
-    const step = (depthTo - depthFrom) / (to - from);
-    if (kind === PM) {
-      const moves = phaseMoves[target];
-      if ((reached[target] & MOVED) === 0) moves.fill(0, from, to);
-      reached[target] |= MOVED;
-      for (let n = from, depth = depthFrom; n < to; n++) {
-        depth += step;
-        moves[n] += depth * wave[n];
-      }
-      return;
-    }
-    const factors = kind === FM ? speedFactors[target] : outputFactors[target];
-    const bit = kind === FM ? SPED : SCALED;
-    if ((reached[target] & bit) === 0) factors.fill(1, from, to);
-    reached[target] |= bit;
-    if (kind === FM) {
-      for (let n = from, depth = depthFrom; n < to; n++) {
-        depth += step;
-        factors[n] *= 1 + depth * wave[n];
-      }
-      return;
-    }
-    const offset = kind === AM ? 0.5 : 0;
-    const scale = kind === RING ? 1 : 0.5;
-    for (let n = from, depth = depthFrom; n < to; n++) {
-      depth += step;
-      const d = Math.min(depth, 1);
-      factors[n] *= 1 - d + d * (offset + scale * wave[n]);
-    }
   }
 
   private enter(values: Float64Array, k: number, copy: number, stereo: boolean, from: number, to: number): void {

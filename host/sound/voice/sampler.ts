@@ -76,7 +76,7 @@ function readCopy(
   const scale = 1 / (1 << octaves);
   for (let n = from; n < to; n++) {
     const place = at[n] * scale + SOUND_PAD;
-    const k = Math.floor(place);
+    const k = place | 0;
     if (k < 1 || k + 2 >= copy.length) {
       out[n] = 0;
       continue;

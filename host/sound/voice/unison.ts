@@ -40,20 +40,30 @@ export class Unison {
     this.moved = false;
   }
 
+  /** Whether the copies stand where these values want them, and have come to rest there. */
+  rests(values: Float64Array): boolean {
+    if (this.moved) return false;
+    if (this.copies === 1) return true;
+    return (
+      values[SLOT.unisonDetune] === this.detune &&
+      values[SLOT.unisonSpread] === this.spread &&
+      values[SLOT.unisonBlend] === this.blend &&
+      values[SLOT.unisonCurve] === this.curve
+    );
+  }
+
   place(values: Float64Array): void {
     const { copies } = this;
     if (this.moved) this.settle();
-    if (copies === 1) return;
-    const detune = values[SLOT.unisonDetune];
-    const spread = values[SLOT.unisonSpread];
-    const blend = copies > 2 ? values[SLOT.unisonBlend] : 1;
-    const curve = copies > 4 ? values[SLOT.unisonCurve] : 0;
-    if (detune === this.detune && spread === this.spread && blend === this.blend && curve === this.curve) return;
-    this.detune = detune;
-    this.spread = spread;
-    this.blend = blend;
-    this.curve = curve;
+    if (this.rests(values)) return;
     this.moved = true;
+    this.detune = values[SLOT.unisonDetune];
+    this.spread = values[SLOT.unisonSpread];
+    this.blend = values[SLOT.unisonBlend];
+    this.curve = values[SLOT.unisonCurve];
+    const { detune, spread } = this;
+    const blend = copies > 2 ? this.blend : 1;
+    const curve = copies > 4 ? this.curve : 0;
     const loud = 1 / Math.sqrt(copies);
     for (let c = 0; c < copies; c++) {
       const x = (2 * c) / (copies - 1) - 1;

@@ -19,11 +19,12 @@ import type { Sound, Wavetable } from '../samples';
 import { EFFECT, FILTER, SLOT, SLOT_COUNT } from '../slots';
 import type { StepSound, StepStrip } from '../step_sound';
 import type { Strip } from '../strip';
-import { doorsLeft, doorsRight, loudness, wave } from './buffers';
+import { BLOCK, doorsLeft, doorsRight, loudness, wave } from './buffers';
 import { Click } from './click';
 import { Oscillators } from './oscillators';
 
 const UNISON_ROOM = 8;
+const DOORS = doorsLeft.length;
 /** What a filter is tuned from, key tracking included. */
 const knobs = new Float64Array(KNOB_COUNT);
 /** A note without any velocity could not be made as loud as the one it takes over from. */
@@ -73,6 +74,11 @@ export class Voice {
   private drum = false;
   /** Share of the sound behind the Shaper that goes around Filter 2. */
   private aside = 0;
+  /** Frame of the block up to which the oscillators have played ahead, and what waits there for the rest of the voice. */
+  private aheadTo = 0;
+  private readonly aheadEntered = new Uint8Array(DOORS);
+  private readonly aheadLeft = new Float32Array(DOORS * BLOCK);
+  private readonly aheadRight = new Float32Array(DOORS * BLOCK);
 
   constructor(private readonly rate: number) {
     this.oscillators = new Oscillators(rate, UNISON_ROOM);
@@ -100,6 +106,7 @@ export class Voice {
   ): void {
     const { oscillators, click } = this;
     this.values = values;
+    this.aheadTo = 0;
     this.drum = drum;
     this.held = true;
     this.ending = false;
@@ -216,13 +223,15 @@ export class Voice {
     const type = values[at + FILTER.Type];
     filter.setMode(type);
     if (type === FILTER_TYPE_IDS.disable) return !filter.isIdle();
-    for (let n = 0; n < KNOB_COUNT; n++) knobs[n] = values[at + n];
-    if (knobs[FILTER.KeyTrack] > 0) {
-      knobs[FILTER.KeyTrack] *= (this.place - 60) / 12;
-      exp2At(knobs, FILTER.KeyTrack);
-      knobs[FILTER.Freq] = Math.max(20, knobs[FILTER.Freq] * knobs[FILTER.KeyTrack]);
+    if (values[at + FILTER.KeyTrack] === 0) {
+      filter.set(values, at);
+      return true;
     }
-    filter.set(knobs);
+    for (let n = 0; n < KNOB_COUNT; n++) knobs[n] = values[at + n];
+    knobs[FILTER.KeyTrack] *= (this.place - 60) / 12;
+    exp2At(knobs, FILTER.KeyTrack);
+    knobs[FILTER.Freq] = Math.max(20, knobs[FILTER.Freq] * knobs[FILTER.KeyTrack]);
+    filter.set(knobs, 0);
     return true;
   }
 
@@ -235,12 +244,48 @@ export class Voice {
     return true;
   }
 
-  /** Adds frames `from` to `to` of the running block; `values` already hold for the end of the stretch. */
-  render(out: Strip, from: number, to: number): void {
+  /**
+   * Oscillators that nothing moves play ahead in one go: short stretches cost them more than the sound itself. It makes no
+   * difference to a sample.
+   */
+  private renderOscillators(from: number, to: number, horizon: number): void {
+    const { oscillators, values, aheadEntered, aheadLeft, aheadRight } = this;
+    const { entered, stereo } = oscillators;
+    if (this.aheadTo > from) {
+      for (let door = 0; door < DOORS; door++) {
+        entered[door] = aheadEntered[door];
+        if (entered[door] === 0) continue;
+        const at = door * BLOCK;
+        for (let n = from; n < to; n++) doorsLeft[door][n] = aheadLeft[at + n];
+        if (stereo) for (let n = from; n < to; n++) doorsRight[door][n] = aheadRight[at + n];
+      }
+      if (to === this.aheadTo) this.aheadTo = 0;
+      return;
+    }
+    const still = horizon > to && this.step === null && !this.drum && this.glideLeft <= 0;
+    if (!still || !oscillators.standStill(values)) {
+      oscillators.render(values, from, to);
+      return;
+    }
+    oscillators.render(values, from, horizon);
+    this.aheadTo = horizon;
+    aheadEntered.set(entered);
+    for (let door = 0; door < DOORS; door++) {
+      if (entered[door] === 0) continue;
+      const at = door * BLOCK;
+      for (let n = to; n < horizon; n++) aheadLeft[at + n] = doorsLeft[door][n];
+      if (stereo) for (let n = to; n < horizon; n++) aheadRight[at + n] = doorsRight[door][n];
+    }
+  }
+
+  /**
+   * Adds frames `from` to `to` of the running block; `values` already hold for the end of the stretch, and those of the
+   * oscillators until `horizon`.
+   */
+  render(out: Strip, from: number, to: number, horizon: number): void {
     const { oscillators, values, click } = this;
-    const { entered } = oscillators;
-    oscillators.render(values, from, to);
-    const stereo = oscillators.stereo;
+    const { entered, stereo } = oscillators;
+    this.renderOscillators(from, to, horizon);
     if (this.drum && !click.over) {
       click.render(wave, from, to, values[SLOT.drive]);
       pour(wave, wave, values[SLOT.clickSend], entered, stereo, from, to);
