@@ -79,6 +79,8 @@ test.each([
     [11, null],
   ],
   [[[14, 4]], 16, [0, 14], [1, 14], [2, null], [15, 14]],
+  // Beyond the cells that have landed.
+  [[[120, 4]], 4096, [123, 120], [200, null]],
 ] as [entries: [number, number][], length: number, ...owners: [number, number | null][]][])(
   '%j: each step belongs to the entry drawn on top',
   (entries, length, ...owners) => {

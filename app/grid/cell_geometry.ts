@@ -37,7 +37,8 @@ export function entryStackZ(start: number, trackLen: number): number {
 /** The head of the entry that covers a step, in the order in which entries lie on each other; null for none. */
 export function spanOwner(steps: readonly Cell[], step: number, length = steps.length): number | null {
   if (steps[step]?.active) return step;
-  for (let head = step - 1; head >= 0; head--) {
+  // The playhead may run on cells that the view has yet to hear of.
+  for (let head = Math.min(step, steps.length) - 1; head >= 0; head--) {
     const { active, span } = steps[head];
     if (active && span > 1 && head + span > step) return head;
   }
