@@ -201,6 +201,28 @@ function makeRoom(track: Track, limit: number, mode: number): void {
   }
 }
 
+/**
+ * More than this, in plain waves, no core is asked to play at once: about what one processor can do. No sound that anybody
+ * would want comes near it, but a file may ask for anything. `spared` is the note that has just begun.
+ */
+const HEAVIEST = 2500;
+
+/** Fades voices of any track out until the rest can be played in time. */
+export function lighten(voices: readonly Voice[], spared: Voice | null, fadeFrames: number): void {
+  let load = 0;
+  for (const voice of voices) if (!voice.fading) load += voice.weight;
+  while (load > HEAVIEST) {
+    let pick: Voice | null = null;
+    for (const voice of voices) {
+      if (voice.fading || voice === spared) continue;
+      if (pick === null || goesBefore(voice, pick, VOICE_STEAL_IDS.quietest)) pick = voice;
+    }
+    if (pick === null) return;
+    pick.fadeOut(fadeFrames);
+    load -= pick.weight;
+  }
+}
+
 function goesBefore(one: Voice, other: Voice, mode: number): boolean {
   const oneHeld = one.held && !one.ending;
   const otherHeld = other.held && !other.ending;

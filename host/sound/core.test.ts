@@ -262,6 +262,25 @@ test('a wavetable a frame too long is silent, one that just fits is not', () => 
   expect(makeWavetable(sound(1048576), 65536)?.cycles).toBe(16);
 });
 
+test('what no processor could play in time is thinned out, the newest note and every sane sound are not', () => {
+  const stack = { ...SYNTH, voiceMode: 64, unisonCount: 8, osc2Type: 'saw', osc2FixedPitch: false };
+  const bent = { osc1Feedback: 1, osc2Pd: 1, osc3Type: 'sine', osc3Mod: 'fm1', osc4Type: 'sine', osc4Mod: 'fm2' };
+  const sounding = (params: ParamMap, turn?: (table: Table) => void) => {
+    const table = new Table([{ params }]);
+    for (let n = 0; n < 64; n++) table.note(1, n, 30 + n);
+    table.render(4800);
+    turn?.(table);
+    table.render(4800);
+    return table.core.voices.map(({ note }) => note);
+  };
+  expect(sounding(stack).length).toBe(64);
+  const thinned = sounding({ ...stack, ...bent });
+  expect(thinned.length).toBeGreaterThan(4);
+  expect(thinned.length).toBeLessThan(16);
+  expect(thinned).toContain(93);
+  expect(sounding(stack, (table) => table.turn('osc1Feedback', 1)).length).toBeLessThan(40);
+});
+
 test('no value from outside breaks a kit', () => {
   const project = projectOf([{ params: { ...SYNTH, reverbSend: 1, delaySend: 1 } }]);
   for (const key of KIT_FX_KEYS) {

@@ -3,6 +3,7 @@
  * calls, the samples are the same; the same events and seed give the same sound everywhere.
  */
 import type { VoiceOverride } from '../../vocabulary/index';
+import { lighten } from './allocation';
 import { Deck } from './deck';
 import { ReverbBus } from './effects/buses';
 import { KitChain } from './effects/kit_chain';
@@ -13,7 +14,7 @@ import { fitted, SLOT_COUNT, slotOfId } from './slots';
 import type { Stage, Track } from './track';
 import { BLOCK } from './voice/buffers';
 import type { OscillatorTap } from './voice/oscillators';
-import { VoicePool } from './voice/voice';
+import { FADE_SECONDS, type Voice, VoicePool } from './voice/voice';
 
 /** Frames between two looks at what moves, by `LFO_QUALITY_IDS`. */
 const QUALITY_STEPS = [64, 32, 16, 8];
@@ -157,6 +158,11 @@ export class SoundCore {
     return slot < 0 ? Number.NaN : found.values[slot];
   }
 
+  /** All that sound, of whichever track and kit. */
+  get voices(): readonly Voice[] {
+    return this.stage.pool.sounding;
+  }
+
   /** The largest sample of a track behind Level and Pan since the last question. */
   takeTrackPeak(track: number): number {
     const strip = this.trackOf(track)?.strip;
@@ -211,9 +217,17 @@ export class SoundCore {
     }
   }
 
+  /** A knob may have made voices heavier that were light when they began. */
+  private weigh(): void {
+    const { pool, rate } = this.stage;
+    for (const voice of pool.sounding) voice.weigh();
+    lighten(pool.sounding, null, Math.floor(FADE_SECONDS * rate));
+  }
+
   private renderBlock(): void {
     const { decks, left, right, queue } = this;
     if (this.blockFrame % (16 * BLOCK) === 0) this.stockUp();
+    if (this.blockFrame % (4 * BLOCK) === 0) this.weigh();
     const end = this.blockFrame + BLOCK;
     for (const deck of decks) deck.begin();
     while (queue.nextFrame() < end) {

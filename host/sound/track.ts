@@ -3,6 +3,7 @@
  * to any frame of a block, so that a note starts exactly where it should and no other track notices.
  */
 import { OSC_TYPE_IDS, PAD_TYPE_IDS, type VoiceOverride } from '../../vocabulary/index';
+import { lighten } from './allocation';
 import { Dials } from './dials';
 import type { KitChain } from './effects/kit_chain';
 import { hash32 } from './maths';
@@ -344,6 +345,7 @@ export class Track {
     const tables = sound === null ? this.tables : sound.tables;
     voice.start(voice.values, sounds, tables, drum, hash32(pulse.seed, program.track, this.ordinal, 0));
     this.voices.push(voice);
+    lighten(stage.pool.sounding, voice, this.fadeFrames);
     this.lastPlace = note;
     return voice;
   }

@@ -22,6 +22,7 @@ import type { Strip } from '../strip';
 import { BLOCK, doorsLeft, doorsRight, loudness, wave } from './buffers';
 import { Click } from './click';
 import { Oscillators } from './oscillators';
+import { weightOf } from './weight';
 
 const UNISON_ROOM = 8;
 const DOORS = doorsLeft.length;
@@ -51,6 +52,8 @@ export class Voice {
   step: StepSound | null = null;
   strip: StepStrip | null = null;
 
+  /** In plain waves (`weightOf`), when it was last weighed. */
+  weight = 0;
   handle = 0;
   note = 60;
   velocity = 1;
@@ -133,6 +136,12 @@ export class Voice {
     this.aside = values[SLOT.effectSend] === SHAPER_SEND_IDS.direct ? 1 : 0;
     this.envelope.silence();
     this.attack();
+    this.weigh();
+  }
+
+  weigh(): void {
+    const modulators = (this.mods?.program.count ?? 0) + (this.stepMods?.program.count ?? 0);
+    this.weight = weightOf(this.values, this.oscillators.unison.copies, modulators);
   }
 
   /** A new attack from where the envelope stands. */
@@ -434,6 +443,8 @@ function pour(
 
 /** Voices that wait for a note. Made beforehand; more are made only when more sound than ever before. */
 export class VoicePool {
+  /** Voices of all tracks. */
+  readonly sounding: Voice[] = [];
   private readonly waiting: Voice[] = [];
 
   constructor(
@@ -444,7 +455,9 @@ export class VoicePool {
   }
 
   take(): Voice {
-    return this.waiting.pop() ?? new Voice(this.rate);
+    const voice = this.waiting.pop() ?? new Voice(this.rate);
+    this.sounding.push(voice);
+    return voice;
   }
 
   give(voice: Voice): void {
@@ -455,6 +468,8 @@ export class VoicePool {
     voice.seen = -1;
     voice.oscillators.tap = null;
     this.waiting.push(voice);
+    const last = this.sounding.pop();
+    if (last !== undefined && last !== voice) this.sounding[this.sounding.indexOf(voice)] = last;
   }
 
   prepare(values: Float64Array, count: number): void {
