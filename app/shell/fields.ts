@@ -202,6 +202,8 @@ export class SidebarFields {
   _sidebarSavedScroll = 0;
   /** Mode, track and step that the panel was last drawn for. */
   _sidebarSubject: string | null = null;
+  /** The latest press on the panel has had its click. */
+  _sidebarClicked = false;
   /** Sends the name in the title field, for the form that drew the field last. */
   _titleApply?: (name: string) => void;
   /** Sends the project's description, if it was changed and is not sent yet; answers whether it was. */

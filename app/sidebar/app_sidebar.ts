@@ -174,8 +174,18 @@ export class AppSidebar {
    */
   _sidebarInHand(this: PelmatraApp, sidebar: HTMLElement): boolean {
     if (this._sidebarSubject !== this._sidebarSubjectNow()) return false;
-    // The browser counts a finger that drags as active no more.
-    return sidebar.matches(':active') || sidebar.querySelector('.knob-grabbed, .sb-range-held') !== null;
+    // The browser counts a finger that drags as active no more, and a button that was tapped for a while longer.
+    const pressed = !this._sidebarClicked && sidebar.matches(':active');
+    return pressed || sidebar.querySelector('.knob-grabbed, .sb-range-held') !== null;
+  }
+
+  _bindSidebarPress(this: PelmatraApp): void {
+    const clicked = (is: boolean) => () => {
+      this._sidebarClicked = is;
+    };
+    // Before the click's own handler, whose redraw is not to wait.
+    for (const press of ['pointerdown', 'keydown']) byId('sidebar')?.addEventListener(press, clicked(false), true);
+    byId('sidebar')?.addEventListener('click', clicked(true), true);
   }
 
   _sidebarSubjectNow(this: PelmatraApp): string {

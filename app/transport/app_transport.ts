@@ -32,6 +32,7 @@ export class AppTransport {
     for (const [id, pressed] of Object.entries(presses)) eventManager.on(byId(id) ?? [], 'click', pressed);
     this._bindSidebarHandle();
     this._bindSidebarCloseSwipe();
+    this._bindSidebarPress();
     this._bindAppMenu();
   }
 
