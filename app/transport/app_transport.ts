@@ -46,7 +46,9 @@ export class AppTransport {
       menu.classList.toggle('hidden');
     });
     document.addEventListener('click', ({ target }) => {
-      if (!menu.contains(target as Node) && !button.contains(target as Node)) menu.classList.add('hidden');
+      // What surrounds the menu on the screen is a part of it.
+      const beside = target === menu || !menu.contains(target as Node);
+      if (beside && !button.contains(target as Node)) menu.classList.add('hidden');
     });
   }
 
