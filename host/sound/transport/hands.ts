@@ -127,11 +127,11 @@ export class Hands {
   allNotesOff(deck: number, release: number): void {
     const { transport } = this;
     const { now, rate, notes, sequencer, outlet, viewed, project } = transport;
-    const kits = transport.kitsOn(deck);
     const fade = release < 0 ? Math.floor(0.005 * rate) : release;
+    const here = deck !== 2 && !transport.playing && viewed ? [viewed.kitId] : [];
+    const kits = new Set([...transport.kitsOn(deck), ...here]);
     // Notes begun on the viewed kit while another one played are not the transport's to end.
-    const here = deck !== 2 && !transport.playing && viewed ? [...kits, viewed.kitId] : kits;
-    this.live.releaseKits(here, deck === 2, now);
+    this.live.releaseKits(kits, deck === 2, now);
     if (deck !== 2) sequencer.clearArps(true);
     for (const kit of kits) {
       for (const track of project?.kits[kit]?.order ?? []) notes.release(idToWire(track), now);

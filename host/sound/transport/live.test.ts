@@ -77,6 +77,13 @@ describe('keys and latches', () => {
     expect(ends()).toEqual([[65, 640]]);
   });
 
+  test('all notes off reaches the kit on screen before anything has played', () => {
+    const { listener, send } = keys();
+    send(press(60), ['allNotesOff', 0, -1]);
+    const releases = listener.heard.filter(({ kind }) => kind === EVENT.releaseAll);
+    expect(releases.map(({ args }) => args.slice(0, 2))).toEqual([[1, 240]]);
+  });
+
   test('notes begun on the kit on screen outlive the stop of another one', () => {
     const kits = { kit1: { pad1: {} }, kit2: { pad2: {} } };
     const spec = project({ kits, patterns: [{}, { kitId: 'kit2' }] });

@@ -94,8 +94,8 @@ export class LiveNotes {
   }
 
   /** Those on the given kits; notes that were begun aside only when asked for. */
-  releaseKits(kits: readonly KitId[], aside: boolean, frame: number): void {
-    this.endWhere(frame, (note) => (aside || !note.aside) && kits.includes(note.kit));
+  releaseKits(kits: ReadonlySet<KitId>, aside: boolean, frame: number): void {
+    this.endWhere(frame, (note) => (aside || !note.aside) && kits.has(note.kit));
   }
 
   holds(kit: KitId): boolean {
