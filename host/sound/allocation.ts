@@ -50,6 +50,17 @@ export class HeldNotes {
   }
 }
 
+/** `handle` names the note until it ends, `from` a note to glide from or -1, `sound` a step's own. */
+type Play = (
+  track: Track,
+  handle: number,
+  note: number,
+  velocity: number,
+  flags: number,
+  from: number,
+  sound: StepSound | null,
+) => void;
+
 export function playNote(
   track: Track,
   heldNotes: HeldNotes,
@@ -105,15 +116,7 @@ function origin(track: Track, source: Voice | null, note: number, from: number):
   return track.lastPlace < 0 ? note : track.lastPlace;
 }
 
-function playDrum(
-  track: Track,
-  handle: number,
-  note: number,
-  velocity: number,
-  flags: number,
-  from: number,
-  sound: StepSound | null,
-): void {
+const playDrum: Play = (track, handle, note, velocity, flags, from, sound) => {
   const values = sound === null ? track.values : sound.program.values;
   if (values[SLOT.retriggerMode] === 1) for (const voice of track.voices) voice.fadeOut(track.fadeFrames);
   else makeRoom(track, DRUM_VOICES, VOICE_STEAL_IDS.oldest);
@@ -123,17 +126,9 @@ function playDrum(
   }
   const place = origin(track, nearest(track, note, from), note, from);
   track.start(handle, note, velocity, sound, place, DRUM_GLIDE_SECONDS * track.stage.rate);
-}
+};
 
-function playMono(
-  track: Track,
-  handle: number,
-  note: number,
-  velocity: number,
-  flags: number,
-  from: number,
-  sound: StepSound | null,
-): void {
+const playMono: Play = (track, handle, note, velocity, flags, from, sound) => {
   const tied = (flags & NOTE_FLAG.tied) !== 0;
   let sounding: Voice | null = null;
   for (const voice of track.voices) if (voice.held && !voice.fading && (tied || !voice.ending)) sounding = voice;
@@ -149,7 +144,7 @@ function playMono(
   const place = glides ? origin(track, sounding, note, from) : note;
   for (const voice of track.voices) voice.fadeOut(track.fadeFrames);
   track.start(handle, note, velocity, sound, place, glides ? glideFrames(track) : 0);
-}
+};
 
 /** A new attack on a voice that goes on sounding. */
 function again(track: Track, voice: Voice, velocity: number): void {
@@ -159,15 +154,7 @@ function again(track: Track, voice: Voice, velocity: number): void {
   voice.attackAgain(velocity);
 }
 
-function playPoly(
-  track: Track,
-  handle: number,
-  note: number,
-  velocity: number,
-  flags: number,
-  from: number,
-  sound: StepSound | null,
-): void {
+const playPoly: Play = (track, handle, note, velocity, flags, from, sound) => {
   for (const voice of track.voices) if (voice.note === note && voice.held) voice.ending = true;
   const glides = (flags & NOTE_FLAG.glide) !== 0 || track.values[SLOT.portamento] === 1;
   const source = glides ? nearest(track, note, from) : null;
@@ -184,7 +171,7 @@ function playPoly(
   makeRoom(track, track.values[SLOT.voiceMode], track.values[SLOT.voiceStealMode]);
   const voice = track.start(handle, note, velocity, sound, place, glides ? glideFrames(track) : 0);
   voice.startedAt = track.pulse.frame;
-}
+};
 
 /** Fades voices out until one more fits under the limit. */
 function makeRoom(track: Track, limit: number, mode: number): void {

@@ -4,6 +4,7 @@
  */
 import type { VoiceOverride } from '../../vocabulary/index';
 import { lighten } from './allocation';
+import { Cutter } from './cutter';
 import { Deck } from './deck';
 import { ReverbBus } from './effects/buses';
 import { KitChain } from './effects/kit_chain';
@@ -28,10 +29,7 @@ export class SoundCore {
   private readonly queue = new EventQueue();
   private readonly stage: Stage;
   private decks: Deck[] = [];
-  private readonly left = new Float32Array(BLOCK);
-  private readonly right = new Float32Array(BLOCK);
-  /** Frames of the last block that nobody has asked for yet. */
-  private spare = 0;
+  private readonly cutter = new Cutter(() => this.renderBlock());
   private blockFrame = 0;
   private bypass = false;
   /** Half of the next spare chain. */
@@ -58,7 +56,7 @@ export class SoundCore {
 
   /** Frames handed out so far. */
   get frame(): number {
-    return this.blockFrame - this.spare;
+    return this.blockFrame - this.cutter.spare;
   }
 
   /** 0 performance to 3 maximum; any other number reads as 2. */
@@ -185,21 +183,7 @@ export class SoundCore {
   }
 
   render(left: Float32Array, right: Float32Array, frames: number): void {
-    let at = 0;
-    while (at < frames) {
-      if (this.spare === 0) {
-        this.renderBlock();
-        this.spare = BLOCK;
-      }
-      const start = BLOCK - this.spare;
-      const count = Math.min(this.spare, frames - at);
-      for (let n = 0; n < count; n++) {
-        left[at + n] = this.left[start + n];
-        right[at + n] = this.right[start + n];
-      }
-      at += count;
-      this.spare -= count;
-    }
+    this.cutter.render(left, right, frames);
   }
 
   /**
@@ -225,7 +209,8 @@ export class SoundCore {
   }
 
   private renderBlock(): void {
-    const { decks, left, right, queue } = this;
+    const { decks, queue } = this;
+    const { left, right } = this.cutter;
     if (this.blockFrame % (16 * BLOCK) === 0) this.stockUp();
     if (this.blockFrame % (4 * BLOCK) === 0) this.weigh();
     const end = this.blockFrame + BLOCK;

@@ -1,5 +1,6 @@
 import { describe, expect, test } from 'vitest';
-import type { Project } from '../../vocabulary/index';
+import { CTRL_PARAM_BASES, type Project } from '../../vocabulary/index';
+import { env } from './fixture';
 import { Player, RENDER_QUALITY, RENDER_SEED } from './player';
 import { cells, note, project, step } from './transport/fixture';
 
@@ -154,6 +155,24 @@ describe('live', () => {
     expect(loudest(rendered(player, 4800, 128))).toBeGreaterThan(0.05);
     rendered(player, 3 * RATE, 128);
     expect(loudest(rendered(player, RATE, 128))).toBeLessThan(1e-3);
+  });
+
+  test('an envelope of a MIDI track moves its controller with each note', () => {
+    const document = project({
+      kits: { kit1: { pad1: { padType: 'midi' } } },
+      patterns: [{ tracks: { pad1: { cells: cells(16, { 0: step([note(60, { length: 4 })]) }) } } }],
+    });
+    const { pad1 } = document.kits.kit1.pads;
+    const envs = [env(1, 'cc:74', { depth: 1, sustain: 1, release: 0.05 })];
+    const kit1 = { ...document.kits.kit1, pads: { pad1: { ...pad1, envs } } };
+    const player = new Player(RATE, 1, 2);
+    player.stage({ ...document, kits: { kit1 } }, 1);
+    player.command(1, ['transportPlay', 0, false]);
+    const controller = () => player.core.value(1, CTRL_PARAM_BASES.cc + 74);
+    rendered(player, RATE / 4, 128);
+    expect(controller()).toBe(127);
+    rendered(player, RATE / 2, 128);
+    expect(controller()).toBe(0);
   });
 
   test('a press that waited too long for the stream to wake is not heard', () => {

@@ -14,6 +14,7 @@ import {
   type VoiceOverride,
 } from '../../vocabulary/index';
 import { SoundCore } from './core';
+import { Cutter } from './cutter';
 import { EVENT } from './events';
 import { compileKit, stepKeys } from './program';
 import { changed } from './transport/changes';
@@ -21,9 +22,8 @@ import { apply, type Command } from './transport/commands';
 import { SILENCE } from './transport/notes';
 import type { Order, Report } from './transport/road';
 import { Transport } from './transport/transport';
+import { BLOCK } from './voice/buffers';
 
-/** The core's block. Everything is decided once for each, counted from frame 0, however a caller cuts its calls. */
-const BLOCK = 64;
 /** Renders always draw the same chances. */
 export const RENDER_SEED = 0x5eed;
 export const RENDER_QUALITY = 3;
@@ -41,10 +41,7 @@ export class Player {
   readonly core: SoundCore;
   readonly transport: Transport;
   private document: Project | null = null;
-  private readonly left = new Float32Array(BLOCK);
-  private readonly right = new Float32Array(BLOCK);
-  /** Frames of the last block that nobody has asked for yet. */
-  private spare = 0;
+  private readonly cutter = new Cutter(() => this.renderBlock());
   /** Armed for a render that has not begun. */
   private ahead = false;
   private readonly staged = new Map<KitId, Staged>();
@@ -133,33 +130,19 @@ export class Player {
   /** The next frames, any number. */
   render(left: Float32Array, right: Float32Array, frames: number): void {
     if (this.ahead) this.renderAhead();
-    for (let at = 0; at < frames; ) {
-      if (this.spare === 0) this.renderBlock();
-      const start = BLOCK - this.spare;
-      const count = Math.min(this.spare, frames - at);
-      for (let n = 0; n < count; n++) {
-        left[at + n] = this.left[start + n];
-        right[at + n] = this.right[start + n];
-      }
-      at += count;
-      this.spare -= count;
-    }
+    this.cutter.render(left, right, frames);
   }
 
   /** The first frame of a render is the first of the music, not the limiter's look at it. */
   private renderAhead(): void {
     this.ahead = false;
     const kit = this.transport.playingPattern?.kitId;
-    for (let late = kit ? this.core.latencyOf(idToWire(kit)) : 0; late > 0; ) {
-      if (this.spare === 0) this.renderBlock();
-      const count = Math.min(this.spare, late);
-      this.spare -= count;
-      late -= count;
-    }
+    if (kit) this.cutter.skip(this.core.latencyOf(idToWire(kit)));
   }
 
   private renderBlock(): void {
-    const { transport, core, left, right } = this;
+    const { transport, core } = this;
+    const { left, right } = this.cutter;
     const at = transport.now;
     const step = this.steps.pop();
     if (step) core.prepareStep(step[0], step[1]);
@@ -169,11 +152,10 @@ export class Player {
     if (this.meters.size > 0) this.watch();
     if (transport.moves !== this.moves) this.stageKits(false);
     if (transport.now >= this.tidyAt) this.tidy();
-    this.spare = BLOCK;
   }
 
   private watch(): void {
-    const { left, right } = this;
+    const { left, right } = this.cutter;
     let { peak } = this;
     for (let n = 0; n < BLOCK; n++) peak = Math.max(peak, Math.abs(left[n]), Math.abs(right[n]));
     this.peak = peak;

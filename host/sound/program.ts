@@ -43,14 +43,10 @@ import {
   slotOf,
 } from './slots';
 
-export interface TrackProgram {
-  /** The number in the track's id. */
-  readonly track: number;
-  readonly place: number;
-  readonly pad: Pad;
+interface SoundProgram {
   /** By slot; a MIDI track's controllers follow the voice's parameters. */
   readonly values: Float64Array;
-  /** 1 where the parameter counts under the track's machine and settings. */
+  /** 1 where the parameter counts under the machine and settings. */
   readonly used: Uint8Array;
   readonly mods: ModProgram;
   /** Content hash of each oscillator's sound, "" for none, and the frames of a wavetable's cycle. */
@@ -58,24 +54,25 @@ export interface TrackProgram {
   readonly cycles: readonly number[];
   /** The track whose level keys the compressor, 0 for the track itself. */
   readonly key: number;
+}
+
+export interface TrackProgram extends SoundProgram {
+  /** The number in the track's id. */
+  readonly track: number;
+  readonly place: number;
+  readonly pad: Pad;
   /** Wire ids of the controllers behind the voice's slots. */
   readonly controllers: Int32Array;
 }
 
 /** A step's own sound, laid over its track's. */
-export interface StepProgram {
-  readonly values: Float64Array;
+export interface StepProgram extends SoundProgram {
   /** 1 where the step has a value of its own: nothing of the track moves it. */
   readonly own: Uint8Array;
-  readonly used: Uint8Array;
-  readonly mods: ModProgram;
-  readonly sounds: readonly string[];
-  readonly cycles: readonly number[];
   /** 1 for each of the track's modulators that this step is free of. */
   readonly freed: Uint8Array;
   /** Whether its notes run a strip of their own. */
   readonly strip: boolean;
-  readonly key: number;
 }
 
 export interface KitProgram {

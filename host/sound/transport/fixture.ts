@@ -148,17 +148,7 @@ export class Listener implements Sink {
     this.transport.stage(project, 1);
   }
 
-  post(
-    frame: number,
-    kind: number,
-    a: number,
-    b: number,
-    c: number,
-    d: number,
-    e: number,
-    f: number,
-    attachment: unknown,
-  ) {
+  post(...[frame, kind, a, b, c, d, e, f, attachment]: Parameters<Sink['post']>) {
     this.heard.push({ frame, kind, args: [a, b, c, d, e, f], attachment });
   }
 

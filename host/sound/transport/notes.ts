@@ -2,22 +2,12 @@
 // or, on a MIDI track, onto the list of what leaves for devices.
 
 import type { PadType, TrackId } from '../../../vocabulary/index';
-import { type Attachment, EVENT, type EventKind, NOTE_FLAG } from '../events';
+import { type Attachment, EVENT, type EventQueue, NOTE_FLAG } from '../events';
 import { edgeOf, frameOf } from './clock';
 
 /** Whatever takes the events: the sound core, or nobody while there is no audio thread. */
 export interface Sink {
-  post(
-    frame: number,
-    kind: EventKind,
-    a: number,
-    b: number,
-    c: number,
-    d: number,
-    e: number,
-    f: number,
-    attachment: Attachment,
-  ): unknown;
+  post(...event: Parameters<EventQueue['post']>): unknown;
   /** A track's parameter as it sounds now, no number for an unknown one: some are played by the sequencer alone. */
   value?(track: number, param: number): number;
 }
@@ -53,7 +43,10 @@ export interface NoteTrack {
   readonly machine: PadType;
 }
 
-/** The one way out for notes: to the sound core, or to the list of a MIDI track's device. */
+/**
+ * The one way out for notes: to the sound core, and those of a MIDI track also to the list of its device. Such a track has no
+ * voice there, but modulators that begin with its notes.
+ */
 export class Outlet {
   midi: MidiOut[] = [];
   /** Beat behind a frame, for what leaves as MIDI. */
@@ -88,13 +81,15 @@ export class Outlet {
         velocity,
         glide,
       });
-    } else this.sink.post(frame, EVENT.noteOn, track.number, handle, pitch, velocity, flags, from, override);
+    }
+    this.sink.post(frame, EVENT.noteOn, track.number, handle, pitch, velocity, flags, from, override);
   }
 
   end(track: NoteTrack, frame: number, handle: number, pitch: number): void {
     if (track.machine === 'midi') {
       this.midi.push({ kind: 'noteOff', frame, beat: this.beatAt(frame), track: track.id, note: pitch });
-    } else this.sink.post(frame, EVENT.noteOff, track.number, handle, 0, 0, 0, 0, null);
+    }
+    this.sink.post(frame, EVENT.noteOff, track.number, handle, 0, 0, 0, 0, null);
   }
 }
 

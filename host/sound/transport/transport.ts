@@ -16,6 +16,7 @@ import {
 import { EVENT, type EventKind } from '../events';
 import { hash32 } from '../maths';
 import { Clock, edgeOf, frameOf } from './clock';
+import { Decks } from './decks';
 import { Hands } from './hands';
 import { Metronome } from './metronome';
 import { Notes, Outlet, type Sink } from './notes';
@@ -33,9 +34,6 @@ import {
   viewedPattern,
 } from './song';
 import { type Lens, pitchLens } from './track';
-
-/** Old kits that may ring beside the one that plays. */
-const RINGING = 2;
 
 export class Transport {
   readonly clock: Clock;
@@ -61,9 +59,7 @@ export class Transport {
   private pointer: RowId | null = null;
   private cue: PatternId | null = null;
   private queued: RowId | null = null;
-  private deck = 0;
-  /** The kit that plays, and behind it those that it has left ringing. */
-  private decks: KitId[] = [];
+  private readonly decks: Decks;
   private lens: Lens = pitchLens(0, 'chromatic', 0);
   private readonly span: Span = { from: 0, to: 0, leap: true, end: 0 };
   private starting = false;
@@ -81,6 +77,7 @@ export class Transport {
     private readonly seed: number,
   ) {
     this.clock = new Clock(rate);
+    this.decks = new Decks(sink, rate);
     this.outlet = new Outlet(sink);
     this.outlet.beatAt = (frame) => (this.place ? this.place.played + this.clock.beatAt(frame) - this.place.from : 0);
     this.notes = new Notes(this.outlet);
@@ -134,7 +131,7 @@ export class Transport {
     this.recorder.forget();
     this.sink.post(this.now, EVENT.releaseAll, 0, Math.floor(0.005 * this.rate), 0, 0, 0, 0, null);
     this.pointer = null;
-    this.decks = [];
+    this.decks.kits = [];
   }
 
   /** An edit is heard from the next block on, without a break. */
@@ -205,7 +202,7 @@ export class Transport {
 
   /** The kits to keep ready: the one that plays, the one on screen, and the one that comes next. */
   kits(): KitId[] {
-    const kits = [this.place?.pattern.kitId, this.viewed?.kitId, ...this.decks];
+    const kits = [this.place?.pattern.kitId, this.viewed?.kitId, ...this.decks.kits];
     const next = this.place ? this.follower() : null;
     if (next?.kind === 'pattern') kits.push(patternOf(this.project, next.pattern)?.kitId);
     if (next?.kind === 'row') kits.push(patternOf(this.project, next.row.pattern)?.kitId);
@@ -219,7 +216,7 @@ export class Transport {
     if (deck === -1) return playing ? [playing] : viewed ? [viewed] : [];
     if (deck === -2) return viewed ? [viewed] : [];
     if (deck === 2) return playing && viewed && viewed !== playing ? [viewed] : [];
-    return this.decks;
+    return this.decks.kits;
   }
 
   // Straight to the core
@@ -472,20 +469,13 @@ export class Transport {
 
   /** New notes go to the new kit; the old one rings out, its running notes keep their ends. */
   private takeKit(kit: KitId, frame: number): void {
-    const [before] = this.decks;
-    if (before === kit) return;
-    this.decks = [kit, ...this.decks.filter((one) => one !== kit)];
+    if (this.decks.kits[0] === kit) return;
     this.moves++;
-    if (before && !this.starting) {
-      this.deck = 1 - this.deck;
-      this.sink.post(frame, EVENT.position, idToWire(before), 0, this.clock.bpm, 0, 0, 0, null);
-      this.outlet.midi.push({ kind: 'patch', frame, kit });
-    }
-    const oldest = this.decks[RINGING + 1];
-    if (!oldest) return;
-    this.decks.pop();
-    this.sink.post(frame, EVENT.releaseAll, idToWire(oldest), Math.floor(0.05 * this.rate), 0, 0, 0, 0, null);
-    this.sink.post(frame + Math.floor(0.05 * this.rate), EVENT.cutTails, idToWire(oldest), 0, 0, 0, 0, 0, null);
+    const before = this.decks.take(kit, frame);
+    if (!before || this.starting) return;
+    this.decks.number = 1 - this.decks.number;
+    this.sink.post(frame, EVENT.position, idToWire(before), 0, this.clock.bpm, 0, 0, 0, null);
+    this.outlet.midi.push({ kind: 'patch', frame, kit });
   }
 
   // Renders
@@ -528,7 +518,7 @@ export class Transport {
     }
     return {
       pattern: place?.pattern.id ?? null,
-      deck: this.deck,
+      deck: this.decks.number,
       songRow: place?.row?.id ?? null,
       playing: place && this.confirmed ? 1 : 0,
       pending: this.queued,
@@ -561,7 +551,7 @@ export class Transport {
   resume(trail: PlayheadTrail): void {
     this.fence = Math.max(this.fence, trail.fence);
     this.gen = Math.max(this.gen, trail.gen);
-    this.deck = trail.deck;
+    this.decks.number = trail.deck;
     const { project } = this;
     if (placeOfRow(project, trail.pointer) >= 0) this.pointer = trail.pointer;
     if (trail.playing !== 1 || !project) return;
