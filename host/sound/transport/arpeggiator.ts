@@ -74,6 +74,15 @@ export class Arpeggiator {
     return this.open.length === 0 && this.hits === 0;
   }
 
+  /** The track's own switches may have been turned under held notes; a step's override keeps its own. */
+  adopt(settings: ArpSettings): void {
+    if (this.override !== null) return;
+    // On the grid anew, it has to find its place there first.
+    if (settings.sync && !this.settings.sync) this.clock = null;
+    this.settings = settings;
+    if (!settings.enabled) this.clear(true);
+  }
+
   /** On the pattern's grid with a clock and the track's score, on its own beat without. `leap`: the place has jumped. */
   follow(clock: Clock | null, score: Score | null, frame: number, leap: boolean): void {
     const joins = leap || this.clock === null;

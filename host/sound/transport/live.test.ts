@@ -163,6 +163,18 @@ describe('the arpeggiator', () => {
     expect(listener.starts().length).toBe(4);
   });
 
+  test.each<[string, ParamMap, number[]]>([
+    ['off', { arpEnabled: false }, []],
+    ['to a rate of its own', { arpSync: 0, arpRateHz: 10 }, [12000, 16800, 21600]],
+  ])('turned %s under a held key it obeys at once', (_, params, frames) => {
+    const { listener, send } = keys({ padType: 'poly', arpEnabled: true });
+    send(press(60));
+    listener.run(7680);
+    const turned = project({ kits: { kit1: { pad1: { padType: 'poly', arpEnabled: true, ...params } } } });
+    listener.transport.stage(turned, 2);
+    expect(listener.run(24000).map(([frame]) => frame)).toEqual(frames);
+  });
+
   test('held keys run without the transport, and stop when they are let go', () => {
     const { listener, send } = keys({ padType: 'poly', arpEnabled: true, arpSync: 0, arpRateHz: 10 });
     send(press(60), press(67));

@@ -98,7 +98,10 @@ export class Sequencer {
     for (const line of this.lines) {
       const { track } = line;
       const arp = this.arps.get(track.number);
-      if (arp) arp.lens = line.lens;
+      if (arp) {
+        arp.lens = line.lens;
+        arp.adopt(track.arp);
+      }
       const old = before.find((other) => other.track.id === track.id);
       if (line.audible || !old?.audible) continue;
       this.notes.release(track.number, frame);
@@ -134,10 +137,12 @@ export class Sequencer {
 
   /** The tempo and cells by which arpeggiators run that are on no grid. */
   pace(project: Project, pattern: PatternHead): void {
+    const kit = project.kits[pattern.kitId];
     for (const [number, arp] of this.arps) {
-      const track = project.kits[pattern.kitId]?.order.find((id) => idToWire(id) === number);
+      const track = kit?.order.find((id) => idToWire(id) === number);
       const { beats, steps } = (track && pattern.tracks[track]) || TRACK_ABSENT;
       arp.cellFrames = (this.clock.framesFor(pattern.bpm) * beats) / steps;
+      if (kit && track) arp.adopt(trackPlay(kit.pads[track]).arp);
     }
   }
 
