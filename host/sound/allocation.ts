@@ -84,9 +84,9 @@ export function playNote(
 export function endNote(track: Track, heldNotes: HeldNotes, handle: number): void {
   heldNotes.remove(handle);
   if (heldNotes.count === 0) track.mods.letGo();
-  const mono = track.machine === PAD_TYPE_IDS.mono;
   for (const voice of track.voices) {
     if (voice.handle !== handle || !voice.held) continue;
+    const mono = voice.values[SLOT.padType] === PAD_TYPE_IDS.mono;
     if (mono && heldNotes.count > 0 && !voice.fading) {
       voice.handle = heldNotes.newestHandle;
       voice.glideTo(heldNotes.newestNote, glideFrames(track));

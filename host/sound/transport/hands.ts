@@ -15,7 +15,7 @@ import { EVENT } from '../events';
 import { LiveNotes } from './live';
 import { Notes } from './notes';
 import { patternOf } from './song';
-import { type Lens, PLAIN_LENS, pitchLens, type TrackPlay, trackPlay } from './track';
+import { type Lens, PLAIN_LENS, pitchLens, stepPlay, type TrackPlay, trackPlay } from './track';
 import type { Transport } from './transport';
 
 /** A trigger as it crosses the bridge, but for its deck: the track decides. */
@@ -145,8 +145,8 @@ export class Hands {
     const kit = this.kitOf(track);
     if (!kit || !viewed) return;
     this.endPhrase();
-    const play = trackPlay(project!.kits[kit].pads[track]);
     const override = step >= 0 ? this.overrideAt(viewed, track, step) : null;
+    const play = stepPlay(project!.kits[kit].pads[track], override);
     this.phrase = { track: play, override, from: now, left: [...PHRASES[play.machine]] };
   }
 

@@ -5,7 +5,7 @@ import type { KitId, Pad, Project, TrackId, VoiceOverride } from '../../../vocab
 import { NOTE_FLAG } from '../events';
 import type { Arpeggiator } from './arpeggiator';
 import type { Outlet } from './notes';
-import { arpOf, type Lens, type TrackPlay, trackPlay } from './track';
+import { type Lens, stepPlay, type TrackPlay } from './track';
 
 /** The core's block. A press may wake the audio, its end then arrives before the first sound: it still gets one block. */
 const SHORTEST = 64;
@@ -52,8 +52,8 @@ export class LiveNotes {
   ) {}
 
   press(press: Press, frame: number): void {
-    const track = trackPlay(press.pad);
-    const settings = arpOf(press.pad, press.override);
+    const track = stepPlay(press.pad, press.override);
+    const settings = track.arp;
     let flags = press.glide || press.from >= 0 ? NOTE_FLAG.glide : 0;
     if (track.machine === 'mono' && !settings.enabled) {
       // One voice: the latched note gives way, and a legato track carries it over.

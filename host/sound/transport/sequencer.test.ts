@@ -151,9 +151,18 @@ describe('pitch and ends', () => {
     expect([off.kind, on.kind]).toEqual([EVENT.noteOff, EVENT.noteOn]);
   });
 
-  test('a mono track plays the lowest of notes that start together', () => {
-    const played = one({ cells: cells(16, { 0: step([67, 60, 64]) }) }, { padType: 'mono' }).run(64);
-    expect(played).toEqual([[0, 60]]);
+  test.each([
+    ['a mono track plays the lowest of notes that start together', 'mono', undefined, [60]],
+    ['unless the step has another machine', 'mono', 'poly', [60, 64, 67]],
+    ['which may be a mono one, too', 'poly', 'mono', [60]],
+  ] as const)('%s', (_, padType, own, pitches) => {
+    const voiceOverride = own && { enabled: true, voice: { params: { padType: own } } };
+    const list = cells(16, { 0: step([67, 60, 64], voiceOverride && { voiceOverride }) });
+    expect(
+      one({ cells: list }, { padType })
+        .run(64)
+        .map(([, pitch]) => pitch),
+    ).toEqual(pitches);
   });
 
   test('legato carries the note that ends exactly there', () => {

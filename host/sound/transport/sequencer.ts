@@ -19,7 +19,7 @@ import type { Clock } from './clock';
 import { cellPlace } from './grid';
 import type { Notes, Sink } from './notes';
 import { type Hit, type Odds, type Score, scoreOf } from './score';
-import { type ArpValueName, arpOf, heldArpValue, type Lens, PLAIN_LENS, type TrackPlay, trackPlay } from './track';
+import { type ArpValueName, heldArpValue, type Lens, PLAIN_LENS, stepPlay, type TrackPlay, trackPlay } from './track';
 
 /** Notes that a track starts in one block, and hits it looks at: a track may hold 4096 cells in a thousandth of a beat. */
 const STARTS = 16;
@@ -214,17 +214,17 @@ export class Sequencer {
   }
 
   private strike(line: Line, hit: Hit, time: number): void {
-    const { track, lens } = line;
+    const { lens } = line;
     const { framesPerBeat } = this.clock;
     const start = this.clock.frameAt(time);
-    const settings = arpOf(line.pad, hit.override);
-    if (settings.enabled) {
+    const track = stepPlay(line.pad, hit.override);
+    if (track.arp.enabled) {
       // The arpeggiator plays the whole note: it has no use for its retriggers.
       if (hit.nth > 0) return;
       const arp = this.arpFor(line.pad, lens);
       arp.follow(this.clock, line.score, start, false);
       arp.run(start - 0.25);
-      arp.add(0, hit.note, hit.velocity, start, start + hit.wholeBeats * framesPerBeat, settings, hit.override);
+      arp.add(0, hit.note, hit.velocity, start, start + hit.wholeBeats * framesPerBeat, track.arp, hit.override);
       return;
     }
     let flags = 0;

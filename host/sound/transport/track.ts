@@ -3,6 +3,7 @@
 
 import {
   idToWire,
+  PAD_TYPE_IDS,
   type Pad,
   type PadType,
   type ParamMap,
@@ -82,17 +83,20 @@ function arpSettings(params: ParamMap): ArpSettings {
   };
 }
 
+function machineOf(value: ParamValue | undefined): PadType | null {
+  return typeof value === 'string' && Object.hasOwn(PAD_TYPE_IDS, value) ? (value as PadType) : null;
+}
+
 const known = new WeakMap<Pad, TrackPlay>();
 
 export function trackPlay(pad: Pad): TrackPlay {
   const before = known.get(pad);
   if (before) return before;
   const { params } = pad;
-  const machine = String(padParamValue(params, 0, 'padType'));
   const play: TrackPlay = {
     id: pad.id,
     number: idToWire(pad.id),
-    machine: machine === 'mono' || machine === 'poly' || machine === 'midi' ? machine : 'drum',
+    machine: machineOf(padParamValue(params, 0, 'padType')) ?? 'drum',
     muted: Boolean(params.muted),
     soloed: Boolean(params.soloed),
     lensed: padParamValue(params, 0, 'pitchMode') === 'noteTranspose',
@@ -102,19 +106,22 @@ export function trackPlay(pad: Pad): TrackPlay {
   return play;
 }
 
-const stepArps = new WeakMap<VoiceOverride, { readonly pad: Pad; readonly arp: ArpSettings }>();
+const steps = new WeakMap<VoiceOverride, { readonly pad: Pad; readonly play: TrackPlay }>();
 
-/** The arpeggiator that a step's notes meet: its override's keys over the track's. */
-export function arpOf(pad: Pad, override: VoiceOverride | null): ArpSettings {
-  const own = trackPlay(pad).arp;
-  if (!override) return own;
-  const before = stepArps.get(override);
-  if (before?.pad === pad) return before.arp;
+/** The track as the notes of a step meet it: its override's machine and arpeggiator keys over the track's. */
+export function stepPlay(pad: Pad, override: VoiceOverride | null): TrackPlay {
+  const track = trackPlay(pad);
+  if (!override) return track;
+  const before = steps.get(override);
+  if (before?.pad === pad) return before.play;
   const { params } = override.voice;
   const named = ARP_VALUE_NAMES.filter((name) => Object.hasOwn(params, `arp${name}`));
   const arp = { ...arpSettings({ ...pad.params, ...params }), own: new Set(named) };
-  stepArps.set(override, { pad, arp });
-  return arp;
+  const own = machineOf(params.padType);
+  const machine = track.machine === 'midi' || !own || own === 'midi' ? track.machine : own;
+  const play = { ...track, machine, arp };
+  steps.set(override, { pad, play });
+  return play;
 }
 
 /** Which note sounds for each stored one. Stored notes never change, whatever the pattern is transposed to. */
