@@ -112,9 +112,9 @@ export class SoundCore {
     for (const deck of this.decks) deck.resolveSounds();
   }
 
-  /** Makes a step's own sound ahead of its first trigger. */
-  prepareStep(track: number, override: VoiceOverride): void {
-    this.trackOf(track)?.stepSound(override);
+  /** Makes a step's own sound ahead of its first trigger. Answers false as long as there is more to make. */
+  prepareStep(track: number, override: VoiceOverride): boolean {
+    return this.trackOf(track)?.prepareStep(override) ?? true;
   }
 
   post(

@@ -144,8 +144,8 @@ export class Player {
     const { transport, core } = this;
     const { left, right } = this.cutter;
     const at = transport.now;
-    const step = this.steps.pop();
-    if (step) core.prepareStep(step[0], step[1]);
+    const step = this.steps[this.steps.length - 1];
+    if (step && core.prepareStep(step[0], step[1])) this.steps.pop();
     transport.advance(BLOCK);
     core.render(left, right, BLOCK);
     transport.metronome.render(left, right, at, BLOCK);

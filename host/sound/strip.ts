@@ -71,8 +71,9 @@ export class Strip {
     this.letGoFrames = Math.floor(LET_GO_SECONDS * rate);
   }
 
-  prepare(values: Float64Array): void {
-    this.padFx.prepare(values[SLOT.effect2 + EFFECT.Type]);
+  /** Makes its effect ahead of time. Answers whether there was one to make. */
+  prepare(values: Float64Array): boolean {
+    return this.padFx.prepare(values[SLOT.effect2 + EFFECT.Type]);
   }
 
   /** Before the first voice of a block. */

@@ -170,6 +170,13 @@ export class Track {
     return made;
   }
 
+  /** Makes ready what a step will play, one effect at a time. Answers whether all is there. */
+  prepareStep(override: VoiceOverride): boolean {
+    const sound = this.stepSound(override);
+    if (!sound?.program.strip) return true;
+    return !this.stepStrips.some(({ strip }) => strip.prepare(sound.program.values));
+  }
+
   get idle(): boolean {
     if (this.voices.length > 0 || !this.strip.idle) return false;
     for (let k = 0; k < this.stepStrips.length; k++) if (!this.stepStrips[k].strip.idle) return false;

@@ -152,9 +152,9 @@ export class PadFx {
     }
   }
 
-  /** Makes an effect ahead of time, so that nothing is allocated while sound runs. */
-  prepare(type: number): void {
-    this.slot.prepare(type);
+  /** Makes an effect ahead of time, so that nothing is allocated while sound runs. Answers whether there was one to make. */
+  prepare(type: number): boolean {
+    return this.slot.prepare(type);
   }
 
   setType(type: number): void {

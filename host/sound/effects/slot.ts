@@ -47,9 +47,14 @@ export class EffectSlot {
     this.fadeFrames = Math.max(1, Math.floor(FADE_SECONDS * rate));
   }
 
-  /** Makes an effect ahead of time, so that nothing is allocated while sound runs. */
-  prepare(type: number): void {
-    if (type !== this.type && !this.shelf[type]) this.shelf[type] = this.make(type);
+  /** Makes an effect ahead of time, so that nothing is allocated while sound runs. Answers whether there was one to make. */
+  prepare(type: number): boolean {
+    if (type === this.type || this.shelf[type]) return false;
+    const made = this.make(type);
+    this.shelf[type] = made;
+    // Fresh memory takes long to write to for the first time only.
+    made?.clear();
+    return made !== null;
   }
 
   playing(): Effect | null {
