@@ -86,8 +86,14 @@ function held(pad: LoosePad, voices: number): Render {
   return (left, right, frames) => table.core.render(left, right, frames);
 }
 
-/** 64 plain voices as a share of real time. Runs in a page too, beside the browser's own nodes. */
-export const plainVoices = (): number => calmest(held({ params: POLY }, 64)).mean;
+/** 64 plain voices as a share of real time, with the track, the buses and the kit they play through. */
+const plainVoices = (): number => calmest(held({ params: POLY }, 64)).mean;
+
+/**
+ * The voices alone: what they cost over a single one, since the browser's own nodes play through nothing either. Runs in
+ * a page, beside them.
+ */
+export const bareVoices = (): number => ((plainVoices() - calmest(held({ params: POLY }, 1)).mean) * 64) / 63;
 
 /** What a kit's own effects add to one voice that reaches all of them. */
 function kitChain(): number {
@@ -276,18 +282,18 @@ export async function benchBesideNodes(page: Page, code: string): Promise<Row[]>
       return (performance.now() - start) / 1000 / SECONDS;
     };
     const url = URL.createObjectURL(new Blob([code], { type: 'text/javascript' }));
-    const { plainVoices } = await import(url);
+    const { bareVoices } = await import(url);
     let native = Number.POSITIVE_INFINITY;
     let ours = Number.POSITIVE_INFINITY;
     for (let run = 0; run < 3; run++) {
       for (let again = 0; again < 3; again++) native = Math.min(native, await render());
-      ours = Math.min(ours, plainVoices());
+      ours = Math.min(ours, bareVoices());
     }
     return { native, ours };
   }, code);
   return [
     { name: "64 plain voices of the browser's own nodes", value: percent(native), aim: '' },
-    { name: 'ours in that browser', value: percent(ours), aim: '' },
+    { name: '64 of ours in that browser, without the kit around them', value: percent(ours), aim: '' },
     { name: 'ours against the nodes', value: `${(ours / native).toFixed(2)} times`, aim: 'at most 0.5' },
   ];
 }
