@@ -3,6 +3,7 @@
 
 import {
   idToWire,
+  MOD_TARGETS,
   PAD_TYPE_IDS,
   type Pad,
   type PadType,
@@ -26,27 +27,36 @@ export interface ArpSettings {
   readonly own: ReadonlySet<ArpValueName> | null;
 }
 
-const ARP_VALUES = {
-  Type: [0, 5],
-  Rate: [0, 14],
-  RateHz: [0.5, 30],
-  Octave: [1, 4],
-  Ratchet: [1, 8],
-  Gate: [0.02, 1],
-  Velocity: [0, 1],
-  Decay: [-1, 1],
-  Rotation: [0, 1],
-  Pulses: [0, 32],
-  Length: [1, 32],
-  Shift: [0, 1],
-} as const;
-export type ArpValueName = keyof typeof ARP_VALUES;
+export const ARP_VALUE_NAMES = [
+  'Type',
+  'Rate',
+  'RateHz',
+  'Octave',
+  'Ratchet',
+  'Gate',
+  'Velocity',
+  'Decay',
+  'Rotation',
+  'Pulses',
+  'Length',
+  'Shift',
+] as const;
+export type ArpValueName = (typeof ARP_VALUE_NAMES)[number];
 export type ArpValues = { readonly [name in ArpValueName]: number };
-export const ARP_VALUE_NAMES = Object.keys(ARP_VALUES) as ArpValueName[];
+
+/** A gate may be stored and moved down to 0; shorter than this no hit would be heard. */
+const LEAST_GATE = 0.02;
+
+const ARP_RANGES = Object.fromEntries(
+  ARP_VALUE_NAMES.map((name) => {
+    const { min, max } = MOD_TARGETS.find(({ key }) => key === `arp${name}`)!;
+    return [name, { min: name === 'Gate' ? LEAST_GATE : min, max }];
+  }),
+) as { readonly [name in ArpValueName]: { readonly min: number; readonly max: number } };
 
 export function heldArpValue(name: ArpValueName, value: number): number {
-  const [lo, hi] = ARP_VALUES[name];
-  return Math.min(hi, Math.max(lo, value));
+  const { min, max } = ARP_RANGES[name];
+  return Math.min(max, Math.max(min, value));
 }
 
 export interface TrackPlay {
