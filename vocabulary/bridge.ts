@@ -24,3 +24,16 @@ export interface ToPage {
   readonly answers: readonly Answer[];
   readonly orders: readonly Order[];
 }
+
+/** A fault that nobody caught, as the engine keeps it and the view offers it for a report. */
+export interface Incident {
+  /** When it happened, in ms: the incident's key. */
+  readonly at: number;
+  readonly source: string;
+  readonly kind: string;
+  readonly message: string;
+  readonly location: string;
+  readonly thread: string;
+  readonly trace: string;
+  readonly activity: 'playing' | 'stopped' | '';
+}

@@ -54,7 +54,6 @@ export class StreamPort {
       this.wanted = true;
       this.wake();
     },
-    streamFacts: () => this.facts(),
     listOutputs: () => listOutputs(),
     routeStream: (output: string) => this.context?.setSinkId?.(output),
     muteStream: (silent: boolean) => this.mute(silent),

@@ -1,7 +1,10 @@
 /** The live project's own file, its recovery, and the road that reports failures. */
+import type { Incident } from '../../../vocabulary';
 import { asSent, json } from '../answers';
 import { type Arg, args, bool, int, textOrEmpty } from '../arguments';
 import { type Actions, bridgeError, none, once, onceHeard, report } from '../call';
+
+export type { Incident };
 
 export interface SaveOutcome {
   readonly ok: boolean;
@@ -28,18 +31,6 @@ export interface ExitRecord {
   readonly status?: number;
   readonly timestamp?: number;
   readonly importance?: number;
-}
-
-export interface Incident {
-  /** When it happened, in ms: the incident's key. */
-  readonly at: number;
-  readonly source: string;
-  readonly kind: string;
-  readonly message: string;
-  readonly location: string;
-  readonly thread: string;
-  readonly trace: string;
-  readonly activity: 'playing' | 'stopped' | '';
 }
 
 export interface RecoveryPin {

@@ -1,16 +1,6 @@
 /** Faults that nobody caught, kept durably until the user has been asked about them. */
+import type { Incident } from '../../../vocabulary';
 import type { Database } from './database';
-
-export interface Incident {
-  readonly at: number;
-  readonly source: 'view' | 'engine';
-  readonly kind: string;
-  readonly message: string;
-  readonly location: string;
-  readonly thread: string;
-  readonly trace: string;
-  readonly activity: 'playing' | 'stopped' | '';
-}
 
 /** None of these fails into its caller: reporting a fault must not make one. */
 export class Incidents {
