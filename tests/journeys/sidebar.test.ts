@@ -115,8 +115,8 @@ test('what is typed is kept when a tap elsewhere takes the field away', async ()
   await page.tap('.sb-tab-btn:text-is("Kit")');
   await page.fill('#sb-title-input', '');
   await page.press('#sb-title-input', 'Enter');
-  await drawn(page);
-  expect(await page.inputValue('#sb-title-input'), 'a kit keeps its name').toBe(kit);
+  const kept = { message: 'a kit keeps its name' };
+  await expect.poll(() => page.inputValue('#sb-title-input'), kept).toBe(kit);
   await page.fill('#sb-title-input', 'Dust');
   await page.press('#sb-title-input', 'Enter');
   await drawn(page);

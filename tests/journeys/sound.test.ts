@@ -15,16 +15,23 @@ const demo = demoStore();
 test('the first key pressed is heard, Play moves the playhead, and Stop silences it all', async () => {
   const { page, errors } = await openApp({ size: 'landscape' });
   await page.waitForFunction(() => 'app' in globalThis && app.selectedPad === 0);
-  /** The loudest sample of a while; the question before it wakes the meter. */
+  /** The loudest sample of a while. The app's own meter asks too, and each answer tells only of the time since the last. */
   const loudest = (looks = 20) =>
     page.evaluate(async (looks) => {
-      const peak = () => new Promise<number>((done) => app.engine.masterPeak(done));
-      await peak();
+      const engine: { masterPeak(done: (peak: number) => void): void } = app.engine;
+      const ask = engine.masterPeak.bind(engine);
+      await new Promise<number>((done) => ask(done));
       let most = 0;
+      engine.masterPeak = (done) =>
+        ask((peak) => {
+          most = Math.max(most, peak);
+          done(peak);
+        });
       for (let look = 0; look < looks; look++) {
         await new Promise((next) => setTimeout(next, 25));
-        most = Math.max(most, await peak());
+        await new Promise<number>((done) => engine.masterPeak(done));
       }
+      engine.masterPeak = ask;
       return most;
     }, looks);
   expect(await loudest()).toBe(0);
