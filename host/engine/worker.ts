@@ -6,6 +6,7 @@ import { liveActions } from './calls/live';
 import { midiActions } from './calls/midi';
 import { pictureActions } from './calls/pictures';
 import { playActions } from './calls/play';
+import { previewActions } from './calls/previews';
 import { storeActions } from './calls/store';
 import { streamActions } from './calls/stream';
 import { AUDIO_ENGINE_ANSWERS, FILE_STORE_ANSWERS } from './calls/unbuilt';
@@ -54,6 +55,7 @@ door.services = {
     midiActions(new MidiRig(store, door)),
     streamActions(new Stream(door, road)),
     pictureActions(store, new RenderLink()),
+    previewActions(store),
   ),
   FileStorePlugin: service(FILE_STORE_ANSWERS),
 };

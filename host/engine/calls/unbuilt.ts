@@ -114,7 +114,6 @@ export const AUDIO_ENGINE_ANSWERS: { readonly [action: string]: unknown } = {
   previewVoiceIntoNewTrack: noVoice,
   previewProgramIntoStep: noVoice,
   auditionVoice: null,
-  endPreview: null,
   randomize: no('Nothing can be rolled yet.'),
   transportPlay: null,
   transportStop: null,

@@ -3,12 +3,23 @@
  * the bytes are durable.
  */
 
-const STORES = ['saves', 'log', 'copies', 'incidents'] as const;
+const STORES = [
+  'saves',
+  'log',
+  'copies',
+  'incidents',
+  // The user's files: what a listing shows, and the bytes in chunks.
+  'files',
+  'chunks',
+  // Sounds by their hash: what is known of each, and its audio.
+  'sounds',
+  'audio',
+] as const;
 export type StoreName = (typeof STORES)[number];
 type Stores = { readonly [N in StoreName]: IDBObjectStore };
 
 const NAME = 'pelmatra';
-const VERSION = 1;
+const VERSION = 2;
 
 const asPromise = <T>(request: IDBRequest<T>): Promise<T> =>
   new Promise((done, failed) => {
