@@ -59,6 +59,7 @@ import './voice/app_track_meter';
 import './arrangement/app_arrangement';
 import './arrangement/app_pattern_nav';
 import './arrangement/app_kit_switch';
+import './modulation/app_main_surface';
 import './modulation/app_modulation';
 import './midi/app_midi';
 import './midi/app_midi_rig';

@@ -27,6 +27,7 @@ import type { AppReports } from '../lifecycle/app_reports';
 import type { AppMidi } from '../midi/app_midi';
 import type { AppMidiEvents } from '../midi/app_midi_events';
 import type { AppMidiRig } from '../midi/app_midi_rig';
+import type { AppMainSurface } from '../modulation/app_main_surface';
 import type { AppModulation } from '../modulation/app_modulation';
 import type { AppDrawer } from '../sidebar/app_drawer';
 import type { AppKitFx } from '../sidebar/app_kit_fx';
@@ -196,6 +197,7 @@ export interface PelmatraApp
     AppArrangement,
     AppPatternNav,
     AppKitSwitch,
+    AppMainSurface,
     AppModulation,
     AppMidi,
     AppMidiRig,

@@ -1,6 +1,5 @@
 // What becomes of the page under the app: turned, covered, left, shown again.
 
-import { eventManager } from '../ui/event_manager';
 import { installMixin, type PelmatraApp } from './app';
 
 export class AppPage {
@@ -65,11 +64,7 @@ export class AppPage {
     this._envEditState = null;
     this._closeVoiceGraph();
     document.body.classList.remove('auto-edit-mode');
-    const surface = document.querySelector('.seq-row .auto-main-wrap');
-    if (surface) {
-      eventManager.clean(surface);
-      surface.remove();
-    }
+    this._dropMainAreaSurface();
     if (rotating && this._sampleEditState) this._refreshSampleEditor();
   }
 

@@ -25,9 +25,7 @@ export class AppShell {
     eventManager.clean(main);
     main.replaceChildren();
 
-    const curveOrSample = this._automationEditState || this._envEditState || this._sampleEditState;
-    document.body.classList.toggle('auto-edit-mode', Boolean(curveOrSample) && !this.portraitMode);
-    document.body.classList.toggle('graph-mode', this._graphOpen && !this.portraitMode);
+    this._syncMainAreaModes();
 
     this._renderPads(createEl('div', { class: 'row pads-row' }, main));
     this._renderSequencer(createEl('div', { class: 'row seq-row' }, main));

@@ -126,16 +126,12 @@ export class AppLater {
   _autoCurveRedraw(): void {}
   _closeVoiceGraph(): void {}
   _graphFollowTrack(): void {}
-  _mkMainAreaSurface(container: HTMLElement, _ownClass: string, _onClose: () => void): HTMLElement {
-    return container;
-  }
   _renderAutomationMainEditor(_container: HTMLElement, _state: object, _lane: object): void {}
   _envEditIndex(): number {
     return -1;
   }
   _renderEnvCurveEditor(_box: HTMLElement, _track: TrackId, _envIdx: number): void {}
   _renderVoiceGraph(_box: HTMLElement): void {}
-  _mkAreaClose(_host: HTMLElement, _onClose: () => void): void {}
   _renderAutomationSection(_container: HTMLElement, _track: TrackId, _sidebar: HTMLElement): void {}
   _kitModCtx(this: PelmatraApp, _track: TrackId, sidebar: HTMLElement): { endRender(): void } {
     return { endRender: () => this._sidebarEndRender(sidebar) };

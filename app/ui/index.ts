@@ -5,6 +5,7 @@ export * from './ctrl_address';
 export * from './ctrl_row';
 export * from './curve_dialogs';
 export * from './curve_editor';
+export type { CurveNode, PlainPoint } from './curve_geometry';
 export * from './detents';
 export * from './dialog';
 export * from './event_manager';
