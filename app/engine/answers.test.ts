@@ -1,7 +1,7 @@
 import { describe, expect, test } from 'vitest';
 import { ScriptedBridge, turn } from '../../tests/scripted_bridge';
+import { b64ToBytes, bytesToB64 } from '../../vocabulary';
 import { audioEnginePlugin } from './audio_engine_plugin';
-import { b64ToBytes, bytesToB64 } from './base64';
 import { fileStorePlugin } from './file_store_plugin';
 
 function answering(script: Record<string, unknown>) {

@@ -1,5 +1,5 @@
 /** What the engine's answers become. A wrong shape is a fault, never a 0 or an empty list for want of an answer. */
-import { b64ToBytes } from './base64';
+import { b64ToBytes } from '../../vocabulary';
 import { malformed, type Reader } from './call';
 
 export const asSent = <T>(_: string, answer: unknown): T => answer as T;

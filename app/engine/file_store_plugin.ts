@@ -1,5 +1,5 @@
 /** The folders the user gave the app. An expected failure is an answer with `ok` false and a sentence to show. */
-import { b64ToBytes, bytesToB64 } from './base64';
+import { b64ToBytes, bytesToB64 } from '../../vocabulary';
 import { nativeText } from './call';
 import { type Exec, platform } from './platform';
 

@@ -2,6 +2,7 @@
 
 import { Road } from '../sound/transport/road';
 import { Takes } from '../sound/transport/take';
+import { fileStoreActions, type Surroundings } from './calls/files';
 import { liveActions } from './calls/live';
 import { midiActions } from './calls/midi';
 import { pictureActions } from './calls/pictures';
@@ -9,8 +10,9 @@ import { playActions } from './calls/play';
 import { previewActions } from './calls/previews';
 import { storeActions } from './calls/store';
 import { streamActions } from './calls/stream';
-import { AUDIO_ENGINE_ANSWERS, FILE_STORE_ANSWERS } from './calls/unbuilt';
+import { AUDIO_ENGINE_ANSWERS } from './calls/unbuilt';
 import { type Action, type Actions, Door } from './door';
+import { Descriptors } from './files/descriptors';
 import { LiveFile } from './live/live_file';
 import { MidiRig } from './midi_rig';
 import { RenderLink } from './render_link';
@@ -30,6 +32,8 @@ const store = new ProjectStore();
 const road = new Road();
 const takes = new Takes();
 const live = new LiveFile(store);
+const descriptors = new Descriptors();
+const surroundings: Surroundings = { base: '', opened: null };
 
 function takeIn(): boolean {
   if (!road.recorded.length) return false;
@@ -57,10 +61,14 @@ door.services = {
     pictureActions(store, new RenderLink()),
     previewActions(store),
   ),
-  FileStorePlugin: service(FILE_STORE_ANSWERS),
+  FileStorePlugin: service({}, fileStoreActions(live.opened, descriptors, surroundings)),
 };
-door.on('start', ({ cleanEnd }: { cleanEnd: boolean }) => {
+door.on('start', ({ cleanEnd, base }: { cleanEnd: boolean; base: string }) => {
   live.cleanEnd = cleanEnd;
+  surroundings.base = base;
+});
+door.on('openedWith', (file: File) => {
+  surroundings.opened = file;
 });
 
 let hidden = false;

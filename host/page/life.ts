@@ -48,6 +48,20 @@ export function followPage(bridge: Bridge, platform: Platform): void {
   });
 }
 
+interface LaunchQueue {
+  setConsumer(taken: (launch: { readonly files?: readonly { getFile(): Promise<File> }[] }) => void): void;
+}
+
+/** An installed app can be opened with a file. The engine keeps it until the view asks for it, as it does on resume. */
+export function takeOpenedFiles(bridge: Bridge, platform: Platform): void {
+  const { launchQueue } = globalThis as { launchQueue?: LaunchQueue };
+  launchQueue?.setConsumer(async ({ files }) => {
+    if (!files?.length) return;
+    bridge.notice('openedWith', await files[0].getFile());
+    platform.fire('resume');
+  });
+}
+
 /** A long press opens the browser's menu and cancels the touch: holds would die. Text keeps its menu. */
 export function keepHolds(): void {
   addEventListener('contextmenu', (event) => {

@@ -1,19 +1,20 @@
 /** The host's page part. Loaded before every script of the view, which refuses to start without `pelmatraHost`. */
 import engineUrl from '../engine/worker.ts?worker&url';
 import { Bridge } from './bridge';
-import { followPage, keepHolds, takeCleanEnd } from './life';
+import { followPage, keepHolds, takeCleanEnd, takeOpenedFiles } from './life';
 import { MidiPort } from './midi_port';
 import { Platform } from './platform';
 import { StreamPort } from './stream_port';
 
 const bridge = new Bridge(new Worker(engineUrl, { type: 'module', name: 'engine' }));
-bridge.notice('start', { cleanEnd: takeCleanEnd() });
+bridge.notice('start', { cleanEnd: takeCleanEnd(), base: document.baseURI });
 bridge.serve(new StreamPort(bridge).orders);
 new MidiPort(bridge);
 
 const platform = new Platform(bridge);
 Object.defineProperty(globalThis, 'pelmatraHost', { value: platform });
 followPage(bridge, platform);
+takeOpenedFiles(bridge, platform);
 keepHolds();
 
 // Ready comes in a task after the document has loaded: by then the view object stands, and every start is alike.

@@ -1,8 +1,7 @@
 /** The user's files. The engine alone reads and writes them, through descriptors. */
-import type { KitId, PatternId, TrackId } from '../../../vocabulary';
+import { bytesToB64, type KitId, type PatternId, type TrackId } from '../../../vocabulary';
 import { json } from '../answers';
 import { args, bool, boolArg, fd, fdArg, kitArg, padArg, patternArg, textOrEmpty } from '../arguments';
-import { bytesToB64 } from '../base64';
 import { type Actions, bridgeError, misuse, once, shown } from '../call';
 
 export type FileKind = 'project' | 'kit' | 'pattern' | 'voice';

@@ -162,23 +162,3 @@ export const AUDIO_ENGINE_ANSWERS: { readonly [action: string]: unknown } = {
   previewOscs: floats(0, 0, 0, 0, 0, 1, ...zeros(14)),
   adsrShape: floats(2, 0, 0, 1, 0),
 };
-
-const noFile = { ok: false, code: 'IO', message: FILES };
-
-export const FILE_STORE_ANSWERS: { readonly [action: string]: unknown } = {
-  treeRoots: { ok: true, roots: [] },
-  treePickRoot: { ok: false, code: 'CANCELLED', message: 'This browser has one location only.' },
-  treeRemoveRoot: { ok: true },
-  treeList: { ok: true, entries: [] },
-  treeMkdir: noFile,
-  treeReadBytes: noFile,
-  treeWriteBytes: noFile,
-  treeExists: noFile,
-  treeDelete: noFile,
-  treeCreateFd: noFile,
-  treeCommitFd: noFile,
-  treeDiscardFd: noFile,
-  treeOpenReadFd: noFile,
-  presetOpenReadFd: noFile,
-  consumePendingOpen: { ok: true, file: null },
-};

@@ -35,6 +35,11 @@ export class Descriptors {
     return this.last;
   }
 
+  /** Nobody will come for it any more. */
+  forgetWriter(token: number): void {
+    this.writers.delete(token);
+  }
+
   takeReader(token: unknown): Reader {
     return take(this.readers, token);
   }

@@ -21,7 +21,7 @@ type Stores = { readonly [N in StoreName]: IDBObjectStore };
 const NAME = 'pelmatra';
 const VERSION = 2;
 
-const asPromise = <T>(request: IDBRequest<T>): Promise<T> =>
+export const asPromise = <T>(request: IDBRequest<T>): Promise<T> =>
   new Promise((done, failed) => {
     request.onsuccess = () => done(request.result);
     request.onerror = () => failed(request.error);
@@ -58,26 +58,42 @@ export class Database {
   }
 
   /** Keys and values in key order. */
-  async readAll<T>(name: StoreName): Promise<{ readonly key: IDBValidKey; readonly value: T }[]> {
+  async readAll<T>(name: StoreName, range?: IDBKeyRange): Promise<{ readonly key: IDBValidKey; readonly value: T }[]> {
     const store = (await this.reach()).transaction(name).objectStore(name);
-    const [keys, values] = await Promise.all([asPromise(store.getAllKeys()), asPromise(store.getAll())]);
+    const [keys, values] = await Promise.all([asPromise(store.getAllKeys(range)), asPromise(store.getAll(range))]);
     return keys.map((key, at) => ({ key, value: values[at] }));
   }
 
-  /** Runs `step` in one transaction over these stores and answers once it is durable. */
-  async write(names: readonly StoreName[], step: (stores: Stores) => void): Promise<void> {
+  /** Keys alone, in their order. */
+  async keys(name: StoreName, range?: IDBKeyRange): Promise<IDBValidKey[]> {
+    return asPromise((await this.reach()).transaction(name).objectStore(name).getAllKeys(range));
+  }
+
+  /**
+   * Runs `step` in one transaction over these stores and answers once it is durable. A step that reads first is
+   * asynchronous, and awaits nothing but the stores; what it throws takes back the whole.
+   */
+  async write(names: readonly StoreName[], step: (stores: Stores) => unknown): Promise<void> {
     const connection = await this.reach();
     return new Promise((done, failed) => {
       const work = connection.transaction(names, 'readwrite', { durability: 'strict' });
+      const takeBack = (error: unknown) => {
+        failed(error);
+        try {
+          work.abort();
+        } catch {
+          // It has ended by itself.
+        }
+      };
       work.oncomplete = () => done();
       work.onabort = () => failed(work.error ?? new Error('The storage refused.'));
       try {
-        step(Object.fromEntries(names.map((name) => [name, work.objectStore(name)])) as Stores);
+        const reading = step(Object.fromEntries(names.map((name) => [name, work.objectStore(name)])) as Stores);
+        if (reading instanceof Promise) reading.catch(takeBack);
+        else work.commit();
       } catch (error) {
-        work.abort();
-        throw error;
+        takeBack(error);
       }
-      work.commit();
     });
   }
 

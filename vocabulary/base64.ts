@@ -1,5 +1,9 @@
 /** Bytes as text, for the few contents that cross the bridge: packaged presets, pictures, files the view itself holds. */
 
+// Every thread has them, whatever else it lacks.
+declare const atob: (text: string) => string;
+declare const btoa: (text: string) => string;
+
 /** A call takes only so many arguments, so the text is made in pieces. */
 const B64_CHUNK = 0x8000;
 

@@ -1,0 +1,90 @@
+/** The file store as the page sees it: one location, and a sentence for whatever goes wrong in it. */
+import { b64ToBytes, bytesToB64 } from '../../../vocabulary';
+import type { Actions } from '../door';
+import { textOf } from '../fault';
+import type { Descriptors, Reader } from '../files/descriptors';
+import { FileStore, FileTrouble, placeOf } from '../files/file_store';
+import { blobReader, openPreset } from '../files/presets';
+import type { Database } from '../live/database';
+
+const ROOT = { uri: 'browser', label: 'This browser' };
+
+/** What the page knows better than a worker. */
+export interface Surroundings {
+  /** Address of the page: what comes with the app lies beside it. */
+  base: string;
+  /** The file that the browser has opened the app with, until it is asked for. */
+  opened: File | null;
+}
+
+/** A sentence for a reason that the browser gives in its own words. */
+export function storageTrouble(error: unknown): string {
+  if (error instanceof FileTrouble) return error.message;
+  const { name, message } = error instanceof Error ? error : { name: '', message: String(error) };
+  return name === 'QuotaExceededError' ? 'The storage is full.' : message || 'The storage refused.';
+}
+
+export function fileStoreActions(
+  database: Promise<Database | null>,
+  descriptors: Descriptors,
+  surroundings: Surroundings,
+): Actions {
+  const opened = database.then((database) => database && new FileStore(database, descriptors));
+
+  const answered = async (work: () => Promise<unknown>): Promise<object> => {
+    try {
+      return { ok: true, ...((await work()) as object | undefined) };
+    } catch (error) {
+      return { ok: false, code: error instanceof FileTrouble ? error.code : 'IO', message: storageTrouble(error) };
+    }
+  };
+  /** An action on the one location; every argument is text. */
+  const on =
+    (run: (store: FileStore, ...args: string[]) => Promise<unknown>) =>
+    (uri: string, ...args: string[]) => {
+      args.forEach(textOf);
+      return answered(async () => {
+        if (uri !== ROOT.uri) throw new FileTrouble('NO_ROOT', 'This location is not there any more.');
+        const store = await opened;
+        if (!store) throw new FileTrouble('IO', 'This browser keeps no files for this page.');
+        return run(store, ...args);
+      });
+    };
+  const offered = (reader: Reader) => ({ fd: descriptors.offerReader(reader), size: reader.size });
+
+  return {
+    treeRoots: () => ({ ok: true, roots: [ROOT] }),
+    treePickRoot: () => ({ ok: false, code: 'CANCELLED', message: 'This browser has one location only.' }),
+    treeRemoveRoot: () => ({ ok: true }),
+    treeList: on(async (store, folder) => ({ entries: await store.list(folder) })),
+    treeMkdir: on((store, path) => store.makeFolder(path)),
+    treeReadBytes: on(async (store, folder, name) => {
+      const reader = await store.read(placeOf(folder, name));
+      try {
+        return { b64: bytesToB64(await reader.read(0, reader.size)) };
+      } finally {
+        reader.close();
+      }
+    }),
+    treeWriteBytes: on((store, folder, name, b64) => store.write(placeOf(folder, name), b64ToBytes(b64))),
+    treeExists: on(async (store, folder, name) => ({ exists: await store.exists(placeOf(folder, name)) })),
+    treeDelete: on(async (store, folder, name) => ({ removed: await store.delete(placeOf(folder, name)) })),
+    treeCreateFd: on((store, folder, name) => store.stage(placeOf(folder, name))),
+    treeCommitFd: on((store, folder, name, staged) => store.commit(placeOf(folder, name), staged)),
+    treeDiscardFd: on(async (store, folder, name, staged) => {
+      return { removed: await store.discard(placeOf(folder, name), staged) };
+    }),
+    treeOpenReadFd: on(async (store, folder, name) => offered(await store.read(placeOf(folder, name)))),
+    presetOpenReadFd: (path: string) =>
+      answered(async () => {
+        const preset = await openPreset(surroundings.base, textOf(path));
+        if (!preset) throw new FileTrouble('NOT_FOUND', `There is no preset called "${path}".`);
+        return offered(preset);
+      }),
+    consumePendingOpen: () => {
+      const { opened: file } = surroundings;
+      surroundings.opened = null;
+      return { ok: true, file: file && { name: file.name, fd: descriptors.offerReader(blobReader(file)) } };
+    },
+  };
+}

@@ -1,0 +1,193 @@
+/**
+ * The user's files in this browser: folders, names and the contents behind them. A file that is being written has no
+ * name yet; it takes one in a single step, so a closed tab or a full disk leaves what was there.
+ */
+import { asPromise, type Database } from '../live/database';
+import { type ContentId, Contents, type ContentWriter } from './contents';
+import type { Descriptors, Reader } from './descriptors';
+
+export interface FileEntry {
+  readonly name: string;
+  readonly isDir: boolean;
+  readonly size: number;
+  /** In ms. */
+  readonly modified: number;
+}
+
+/** Under its folder and its name. A folder has no content. */
+interface Row {
+  readonly size: number;
+  readonly modified: number;
+  readonly content: ContentId | null;
+}
+
+export type Place = readonly [folder: string, name: string];
+
+interface Staged {
+  readonly place: Place;
+  readonly token: number;
+  readonly writer: ContentWriter;
+}
+
+/** What a user can run into: the message is shown. */
+export class FileTrouble extends Error {
+  constructor(
+    readonly code: 'NO_ROOT' | 'NOT_FOUND' | 'IO',
+    message: string,
+  ) {
+    super(message);
+  }
+}
+
+/** Names come from typed text and from other people's files. */
+function checkedName(name: string): string {
+  if (!name || name === '.' || name === '..' || /[/\\]/.test(name)) {
+    throw new FileTrouble('IO', 'That is not a possible file name.');
+  }
+  return name;
+}
+
+const checkedFolder = (path: string): string => (path ? path.split('/').map(checkedName).join('/') : '');
+
+export const placeOf = (folder: string, name: string): Place => [checkedFolder(folder), checkedName(name)];
+
+/** Each folder of a path with the one it lies in, the outermost first. */
+function foldersOf(path: string): Place[] {
+  const names = path ? checkedFolder(path).split('/') : [];
+  return names.map((name, depth) => [names.slice(0, depth).join('/'), name]);
+}
+
+const gone = ([, name]: Place) => new FileTrouble('NOT_FOUND', `There is no file called "${name}" any more.`);
+
+export class FileStore {
+  private readonly contents: Contents;
+  private readonly staged = new Map<string, Staged>();
+
+  constructor(
+    private readonly database: Database,
+    private readonly descriptors: Descriptors,
+  ) {
+    this.contents = new Contents(database);
+  }
+
+  async list(folder: string): Promise<FileEntry[]> {
+    const path = checkedFolder(folder);
+    const rows = await this.database.readAll<Row>('files', IDBKeyRange.bound([path], [path, []]));
+    return rows.map(({ key, value: { size, modified, content } }) => {
+      return { name: (key as string[])[1], isDir: content === null, size, modified };
+    });
+  }
+
+  async makeFolder(path: string): Promise<void> {
+    const folders = foldersOf(path);
+    await this.database.write(['files'], ({ files }) => ensured(files, folders));
+  }
+
+  async exists(place: Place): Promise<boolean> {
+    return Boolean(await this.find(place));
+  }
+
+  async delete(place: Place): Promise<boolean> {
+    const row = await this.find(place);
+    if (!row) return false;
+    await this.database.write(['files'], ({ files }) => files.delete([...place]));
+    void this.contents.drop(row.content);
+    return true;
+  }
+
+  async read(place: Place): Promise<Reader> {
+    const row = await this.find(place);
+    if (!row) throw gone(place);
+    return this.contents.reader(row.content, row.size);
+  }
+
+  async write(place: Place, bytes: Uint8Array<ArrayBuffer>): Promise<void> {
+    const writer = this.contents.writer();
+    try {
+      await writer.write(bytes);
+      await writer.close();
+      await this.name(place, writer);
+    } catch (error) {
+      void this.contents.drop(writer.id);
+      throw error;
+    }
+  }
+
+  /** Opens a file to be written. What `staged` names is seen by nobody before its commit. */
+  async stage(place: Place): Promise<{ readonly fd: number; readonly staged: string }> {
+    const [folder, name] = place;
+    const staged = (await this.exists(place)) ? `${name}.tmp` : name;
+    await this.makeFolder(folder);
+    await this.discard(place, staged);
+    const writer = this.contents.writer();
+    const token = this.descriptors.offerWriter(writer);
+    this.staged.set(keyOf(folder, staged), { place, token, writer });
+    return { fd: token, staged };
+  }
+
+  /** The whole file takes its name, over an earlier one. */
+  async commit(place: Place, staged: string): Promise<void> {
+    const writing = this.take(place, staged);
+    if (!writing) throw gone(place);
+    const { writer } = writing;
+    try {
+      if (!writer.closed) throw new FileTrouble('IO', 'The file was not written to its end.');
+      await this.name(place, writer);
+    } catch (error) {
+      this.abandon(writing);
+      throw error;
+    }
+  }
+
+  /** False when there was nothing to drop. */
+  async discard(place: Place, staged: string): Promise<boolean> {
+    const writing = this.take(place, staged);
+    if (writing) this.abandon(writing);
+    return Boolean(writing);
+  }
+
+  /** Frees the room of files that an ended tab was still writing. */
+  async sweep(): Promise<void> {
+    const rows = await this.database.readAll<Row>('files');
+    await this.contents.sweep(new Set(rows.flatMap(({ value: { content } }) => content ?? [])));
+  }
+
+  private take([folder]: Place, staged: string): Staged | undefined {
+    const key = keyOf(folder, staged);
+    const writing = this.staged.get(key);
+    this.staged.delete(key);
+    return writing;
+  }
+
+  private abandon({ token, writer }: Staged): void {
+    this.descriptors.forgetWriter(token);
+    writer.closed = true;
+    void this.contents.drop(writer.id);
+  }
+
+  private async find(place: Place): Promise<(Row & { readonly content: ContentId }) | null> {
+    const row = await this.database.read<Row>('files', [...place]);
+    return row?.content ? { ...row, content: row.content } : null;
+  }
+
+  private async name(place: Place, { id, size }: ContentWriter): Promise<void> {
+    let earlier: Row | undefined;
+    await this.database.write(['files'], async ({ files }) => {
+      await ensured(files, foldersOf(place[0]));
+      earlier = await asPromise<Row | undefined>(files.get([...place]));
+      if (earlier?.content === null) throw new FileTrouble('IO', `There is a folder called "${place[1]}" already.`);
+      files.put({ size, modified: Date.now(), content: id } satisfies Row, [...place]);
+    });
+    if (earlier?.content) void this.contents.drop(earlier.content);
+  }
+}
+
+const keyOf = (folder: string, staged: string) => `${folder}/${staged}`;
+
+async function ensured(files: IDBObjectStore, folders: readonly Place[]): Promise<void> {
+  for (const folder of folders) {
+    const row = await asPromise<Row | undefined>(files.get([...folder]));
+    if (row?.content) throw new FileTrouble('IO', `There is a file called "${folder[1]}" already.`);
+    if (!row) files.put({ size: 0, modified: Date.now(), content: null } satisfies Row, [...folder]);
+  }
+}
