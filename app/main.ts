@@ -60,8 +60,17 @@ import './arrangement/app_arrangement';
 import './arrangement/app_pattern_nav';
 import './arrangement/app_kit_switch';
 import './modulation/app_main_surface';
+import './modulation/app_modulators';
+import './modulation/app_mod_links';
+import './modulation/app_mod_targets';
+import './modulation/app_mod_contexts';
+import './modulation/app_mod_list';
+import './modulation/app_lfo_editor';
+import './modulation/app_env_editor';
+import './modulation/app_env_curve';
 import './modulation/app_modulation';
 import './midi/app_midi';
+import './midi/app_ctrl_dialogs';
 import './midi/app_midi_rig';
 import './midi/app_midi_events';
 

@@ -59,11 +59,7 @@ export class AppMainArea {
       const at = this._envEditIndex();
       const pad = this._viewedPos(envelope.track);
       if (pad !== null && this._padEnvs(pad)[at]?.points) {
-        const box = this._mkMainAreaSurface(container, 'env-main-wrap', () => {
-          this._exitEnvEdit();
-          this._scheduleSidebarRender();
-        });
-        this._renderEnvCurveEditor(box, envelope.track, at);
+        this._mountEnvEditor(container, envelope.track, at);
         return;
       }
       this._exitEnvEdit();

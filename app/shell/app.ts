@@ -24,11 +24,20 @@ import type { AppAudio } from '../lifecycle/app_audio';
 import type { AppHealth } from '../lifecycle/app_health';
 import type { AppPersistence } from '../lifecycle/app_persistence';
 import type { AppReports } from '../lifecycle/app_reports';
+import type { AppCtrlDialogs } from '../midi/app_ctrl_dialogs';
 import type { AppMidi } from '../midi/app_midi';
 import type { AppMidiEvents } from '../midi/app_midi_events';
 import type { AppMidiRig } from '../midi/app_midi_rig';
+import type { AppEnvCurve } from '../modulation/app_env_curve';
+import type { AppEnvEditor } from '../modulation/app_env_editor';
+import type { AppLfoEditor } from '../modulation/app_lfo_editor';
 import type { AppMainSurface } from '../modulation/app_main_surface';
+import type { AppModContexts } from '../modulation/app_mod_contexts';
+import type { AppModLinks } from '../modulation/app_mod_links';
+import type { AppModList } from '../modulation/app_mod_list';
+import type { AppModTargets } from '../modulation/app_mod_targets';
 import type { AppModulation } from '../modulation/app_modulation';
+import type { AppModulators } from '../modulation/app_modulators';
 import type { AppDrawer } from '../sidebar/app_drawer';
 import type { AppKitFx } from '../sidebar/app_kit_fx';
 import type { AppPatternView } from '../sidebar/app_pattern_view';
@@ -198,8 +207,17 @@ export interface PelmatraApp
     AppPatternNav,
     AppKitSwitch,
     AppMainSurface,
+    AppModulators,
+    AppModLinks,
+    AppModTargets,
+    AppModContexts,
+    AppModList,
+    AppLfoEditor,
+    AppEnvEditor,
+    AppEnvCurve,
     AppModulation,
     AppMidi,
+    AppCtrlDialogs,
     AppMidiRig,
     AppMidiEvents {}
 

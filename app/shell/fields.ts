@@ -5,6 +5,7 @@ import {
   type LaneId,
   LFO_QUALITY_DEFAULT,
   MAX_PADS,
+  type ModKind,
   type PatternId,
   type PlayheadTrail,
   type TrackId,
@@ -22,8 +23,10 @@ import type { NativeAudioEngine } from '../engine/audio_native';
 import type { PadNameHold } from '../grid/app_grid_tracks';
 import type { XrunWindow } from '../lifecycle/meters';
 import type { DryStarts } from '../lifecycle/notices';
+import type { CopiedMod } from '../modulation/app_mod_targets';
 import { PAD_COUNT } from '../store/compose';
 import type { Timer } from '../store/fields';
+import type { CurveNode } from '../ui/curve_geometry';
 import type { Knob } from '../ui/knob';
 import { PeakPoll } from '../ui/peak_poll';
 import { DEFAULT_NOTE, DEFAULT_VELOCITY } from '../ui/tables/view_constants';
@@ -232,7 +235,7 @@ export class EditorFields {
   _envEditContextKey: string | null = null;
   _envCurveRedraws: Redraw[] = [];
   _adsrShapes: { readonly svg: SVGSVGElement; readonly want: () => void }[] = [];
-  _adsrShapeMemo = new Map<string, readonly unknown[]>();
+  _adsrShapeMemo = new Map<string, readonly CurveNode[]>();
   _sampleEditState: { track: TrackId; osc: number } | null = null;
   _sampleEditContextKey: string | null = null;
   _sampleEditRedraws: Redraw[] = [];
@@ -307,7 +310,10 @@ export class ClipboardFields {
   _previewPadVal: TrackId | null = null;
   _stepClipboard = false;
   /** What was last copied, by kind. The copies themselves are the store's. */
-  _clipboard: Record<'pad' | 'track' | 'step' | 'pattern' | 'mod' | 'lane', unknown> = {
+  _clipboard: Record<'pad' | 'track' | 'step' | 'pattern', unknown> & {
+    mod: CopiedMod<ModKind> | null;
+    lane: CopiedMod<'lane'> | null;
+  } = {
     pad: null,
     track: null,
     step: null,

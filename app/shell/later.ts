@@ -3,6 +3,11 @@
 
 import type { KitId, ParamMap, PatternId, RowId, TrackId } from '../../vocabulary';
 import type { Incident } from '../engine/audio_engine_plugin';
+import type { StepTarget } from '../grid/app_step_edits';
+import type { ModKnobPlace } from '../modulation/modulators';
+import type { DenseStep } from '../store/compose';
+import type { OverlayPath } from '../store/overlay';
+import { Knob, type KnobOptions, type KnobValue } from '../ui/knob';
 import type { CcConfig } from '../ui/value_dialog';
 import { installMixin, type PelmatraApp } from './app';
 
@@ -20,7 +25,6 @@ const NOT_DRAWN: ReadonlySet<string> = new Set([
   'Track actions',
   'Voice actions',
   'Step actions',
-  'Modulators',
   'Graph',
   'Sample',
   'Wavetable',
@@ -54,6 +58,19 @@ export class AppLater {
     return null;
   }
   _renderSidebarPadMidi(_host: HTMLElement, _client: object, _params: ParamMap): void {}
+  /** A knob on a field of a modulator, which a controller does not reach yet. */
+  _modKnob<V extends KnobValue>(
+    container: Element,
+    label: string,
+    min: number,
+    max: number,
+    value: V,
+    apply: (value: V) => void,
+    opts: KnobOptions<V>,
+    _place: ModKnobPlace,
+  ): Knob<V> {
+    return new Knob(container, label, min, max, value, apply, opts);
+  }
   _applyModParamCc(_track: TrackId | null, _isEnv: boolean, _mod: number, _field: number, _value: number): void {}
   _flushPendingCcKnobs(): boolean {
     return false;
@@ -113,31 +130,29 @@ export class AppLater {
   }
 
   // Modulation and the voice graph
-  _onLFOTrigger(this: PelmatraApp, padIdx: number): void {
-    const track = this._trackIdAt(padIdx);
-    if (track) this.engine.lfoTrigger(track);
-  }
   _requestGraphNoteRender(): void {}
-  _adsrShapesSync(): void {}
-  _refreshEnvEditor(): void {}
-  _exitEnvEdit(): void {}
   _exitAutomationEdit(): void {}
   _refreshAutomationEditor(): void {}
   _autoCurveRedraw(): void {}
   _closeVoiceGraph(): void {}
   _graphFollowTrack(): void {}
   _renderAutomationMainEditor(_container: HTMLElement, _state: object, _lane: object): void {}
-  _envEditIndex(): number {
-    return -1;
-  }
-  _renderEnvCurveEditor(_box: HTMLElement, _track: TrackId, _envIdx: number): void {}
   _renderVoiceGraph(_box: HTMLElement): void {}
   _renderAutomationSection(_container: HTMLElement, _track: TrackId, _sidebar: HTMLElement): void {}
-  _kitModCtx(this: PelmatraApp, _track: TrackId, sidebar: HTMLElement): { endRender(): void } {
-    return { endRender: () => this._sidebarEndRender(sidebar) };
+  _emitOverrideEdit(
+    _step: StepTarget,
+    _op: string,
+    _fields: object,
+    _sets: readonly (readonly [path: OverlayPath, value: unknown])[] | null,
+  ): void {}
+  _overrideMachine(this: PelmatraApp, _params: ParamMap): string {
+    return this.padTypes[this.selectedPad];
   }
-  _renderModList(_container: HTMLElement, context: { endRender(): void }): void {
-    context.endRender();
+  _overrideParams(this: PelmatraApp, _step: DenseStep): ParamMap {
+    return this._padParams(this.selectedPad);
+  }
+  _overrideActiveParams(this: PelmatraApp, _step: DenseStep): Set<string> {
+    return this._padActiveParams(this.selectedPad);
   }
   _renderStepVoiceOverride(_host: HTMLElement, _step: object | null): void {}
   _toggleVoiceGraph(): void {}

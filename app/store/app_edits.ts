@@ -103,7 +103,7 @@ export class AppEdits {
     this: PelmatraApp,
     op: string,
     kind: string,
-    id: string | null | undefined,
+    id: string | number | null | undefined,
     ticket?: Ticket | null,
   ): false {
     console.warn(`[ids] ${op}: no ${kind} ${id ?? null}`);

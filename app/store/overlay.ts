@@ -5,7 +5,7 @@ import { unguarded } from './guard';
 
 /** A path's step into a list: the element that carries this id, wherever it sits by now. */
 export interface OverlayItem {
-  readonly id: string;
+  readonly id: string | number;
 }
 export type OverlaySegment = string | number | OverlayItem;
 export type OverlayPath = readonly OverlaySegment[];
@@ -22,7 +22,7 @@ export interface Ticket {
 /** The value of a set that takes its field back to absent. Known by identity. */
 export const OVERLAY_CLEARED: { readonly overlayCleared: true } = Object.freeze({ overlayCleared: true });
 
-export function overlayItem(id: string): OverlayItem {
+export function overlayItem(id: string | number): OverlayItem {
   return { id };
 }
 

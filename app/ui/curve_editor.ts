@@ -129,6 +129,8 @@ export class CurveEditor {
       eventManager.on(this.svg, 'pointerup', (event) => this._release(event));
       eventManager.on(this.svg, 'pointercancel', (event) => this._release(event));
       eventManager.on(this.svg, 'click', CurveEditor.KEEPS_EDGE_TOUCHES);
+      // Built before its surroundings have settled, and turned with the device: handles stay square.
+      new ResizeObserver(() => this._measureHandle() && this.redraw()).observe(this.svg);
     }
     this.redraw();
   }
@@ -178,11 +180,13 @@ export class CurveEditor {
     for (let k = 0; k <= 8; k++) line(k % 4 === 0, { x1: (k * VIEW) / 8, x2: (k * VIEW) / 8, y1: 0, y2: VIEW });
   }
 
-  /** A handle that is square on the screen has other extents in the stretched view. */
-  private _measureHandle(): void {
+  /** A handle that is square on the screen has other extents in the stretched view. Answers whether they have changed. */
+  private _measureHandle(): boolean {
+    const { halfX, halfY } = this;
     const { width, height } = this.svg.getBoundingClientRect();
     if (width > 0) this.halfX = (CurveEditor.HANDLE_PX / 2 / width) * VIEW;
     if (height > 0) this.halfY = (CurveEditor.HANDLE_PX / 2 / height) * VIEW;
+    return halfX !== this.halfX || halfY !== this.halfY;
   }
 
   private _bendMax(): number {

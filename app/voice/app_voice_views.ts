@@ -109,7 +109,7 @@ export class AppVoiceViews {
     }
     const value = (key: string) => padParamValue(params, at, key);
     this._renderArpSection(host, { pad: client, kitPad: params, value }, sidebar);
-    if (isBuilt('Modulators')) textEl('h4', '', 'Modulators', host);
+    textEl('h4', '', 'Modulators', host);
     // Draws last, and so ends the render.
     this._renderModList(host, this._kitModCtx(track, sidebar));
   }
