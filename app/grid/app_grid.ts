@@ -71,7 +71,7 @@ export class AppGrid {
     if (slot.pending) {
       this._forgetStepsPainted();
       container.classList.remove('steps-area-empty');
-      textEl('div', 'seq-loading', 'Loading…', container);
+      textEl('div', 'seq-loading', this._projectRefused ? 'No project is open' : 'Loading…', container);
       return;
     }
 

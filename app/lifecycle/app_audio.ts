@@ -66,7 +66,7 @@ export class AppAudio {
     this.engine.deviceInfo().then((device) => {
       this._platform = typeof device.platform === 'string' ? device.platform : '';
       if (!this._onWeb()) return;
-      if (this._fileStore) this._fileStore.fixedRoots = true;
+      this._fileStore.fixedRoots = true;
       if (this.activeView === 'settings') this._renderMidiSetup();
     });
   }
@@ -124,6 +124,8 @@ export class AppAudio {
   }
 
   _reportRefusedProject(this: PelmatraApp, { detail, message }: Refusal): void {
+    this._projectRefused = true;
+    this._scheduleStepsAreaRender();
     console.error('[load] project rejected:', detail);
     afterPaint(() =>
       this._openAlertDialog('Could not load the project', message || 'This project could not be loaded.'),

@@ -1,9 +1,10 @@
 // What makes a failure visible afterwards. The engine alone can write durably while the page is failing, and it alone
 // knows how the last run ended.
 
+import type { LostSample } from '../engine/actions/files';
 import { installMixin, type PelmatraApp } from '../shell/app';
 import { afterPaint } from './after_paint';
-import { type Crash, crashOfError, crashOfRejection, exitLine } from './report_texts';
+import { type Crash, crashOfError, crashOfRejection, droppedText, exitLine, lostText } from './report_texts';
 
 declare global {
   /** The view whose engine hears of the page's failures: the newest one. */
@@ -56,6 +57,25 @@ export class AppReports {
     afterPaint(() => {
       if (this._pendingIncident) this._openReportDialog(this._pendingIncident);
     });
+  }
+
+  /** On a painted page; answered once it has been seen. */
+  _reportAfterPaint(this: PelmatraApp, title: string, message: string): Promise<void> {
+    return new Promise((seen) => afterPaint(() => this._openAlertDialog(title, message).then(seen)));
+  }
+
+  async _reportDroppedFields(this: PelmatraApp, dropped: readonly string[] = []): Promise<void> {
+    if (dropped.length === 0) return;
+    console.warn('[load] dropped on the way in:', dropped.join('; '));
+    await this._reportAfterPaint('Opened with repairs', droppedText(dropped));
+  }
+
+  async _reportLostSamples(this: PelmatraApp, what: 'save' | 'load', lost: readonly LostSample[] = []): Promise<void> {
+    if (lost.length === 0) return;
+    const names = lost.map(({ name, error }) => `${name} (${error})`);
+    console.warn(`[samples] ${what}: not carried: ${names.join('; ')}`);
+    const title = what === 'save' ? 'Saved without some samples' : 'Some samples are missing';
+    await this._reportAfterPaint(title, lostText(what, lost));
   }
 
   /** The engine offers the incident at every start until it is told. */

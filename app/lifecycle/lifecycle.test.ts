@@ -59,6 +59,7 @@ beforeEach(() => {
     _openAlertDialog: (title: string) => dialogs.push(title),
     _refreshFromStore: (done?: () => void) => done?.(),
     _adoptSlotFromMeta: () => false,
+    _scheduleStepsAreaRender: () => {},
     _trackIdAt: () => 'pad1',
     _selectPad: (track: string) => asked.push(`select ${track}`),
   };

@@ -1,6 +1,7 @@
 // How a failure and the end of an earlier run are put into texts. Whatever is handed in here may itself be broken, and a
 // report must not fail into another one.
 
+import type { LostSample } from '../engine/actions/files';
 import type { ExitRecord } from '../engine/audio_engine_plugin';
 
 /** What a crash record holds. */
@@ -48,4 +49,36 @@ export function exitLine({ reason, reasonName, timestamp, description }: ExitRec
     line: `[exit] previous run ended: ${reasonName} (${when})${more}`,
     orderly: ORDERLY_EXITS.includes(reason),
   };
+}
+
+const paragraphs = (...texts: readonly string[]): string => texts.join('\n\n');
+const bullets = (lines: readonly string[]): string => lines.map((line) => `• ${line}`).join('\n');
+
+const DROPPED_SHOWN = 8;
+
+/** What the engine had to leave out of a document to open it. */
+export function droppedText(dropped: readonly string[]): string {
+  const more = dropped.length > DROPPED_SHOWN ? ['…'] : [];
+  return paragraphs(
+    'This file carried things this version of Pelmatra cannot keep — settings it no longer has, or two modulators of ' +
+      'the same kind on one target. It opened without them:',
+    bullets([...dropped.slice(0, DROPPED_SHOWN), ...more]),
+    'Everything else is intact. Saving will write it without them.',
+  );
+}
+
+/** Samples that a file could not take along, or did not bring. */
+export function lostText(what: 'save' | 'load', lost: readonly LostSample[]): string {
+  const list = bullets(lost.map(({ name, message }) => `${name || 'A sample'} — ${message}`));
+  return what === 'save'
+    ? paragraphs(
+        'The file was saved without the audio of:',
+        list,
+        'Wherever it is opened without them, the oscillators that play them are silent.',
+      )
+    : paragraphs(
+        'These samples could not be brought:',
+        list,
+        'The oscillators that play them are silent until the sample is picked on them again.',
+      );
 }

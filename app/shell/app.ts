@@ -9,6 +9,10 @@ import type { AppKitSwitch } from '../arrangement/app_kit_switch';
 import type { AppPatternNav } from '../arrangement/app_pattern_nav';
 import type { NativeAudioEngine } from '../engine/audio_native';
 import { platform } from '../engine/platform';
+import type { AppFiles } from '../files/app_files';
+import type { AppOpenWith } from '../files/app_open_with';
+import type { AppProjects } from '../files/app_projects';
+import type { AppVoiceFiles } from '../files/app_voice_files';
 import type { AppGrid } from '../grid/app_grid';
 import type { AppGridGestures } from '../grid/app_grid_gestures';
 import type { AppGridMarks } from '../grid/app_grid_marks';
@@ -176,6 +180,10 @@ export interface PelmatraApp
     AppHealth,
     AppPersistence,
     AppReports,
+    AppFiles,
+    AppProjects,
+    AppVoiceFiles,
+    AppOpenWith,
     AppGrid,
     AppGridGestures,
     AppGridMarks,

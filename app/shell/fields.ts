@@ -20,6 +20,7 @@ import type {
   VoicePicture,
 } from '../engine/audio_engine_plugin';
 import type { NativeAudioEngine } from '../engine/audio_native';
+import { FileStore } from '../files/file_store';
 import type { PadNameHold } from '../grid/app_grid_tracks';
 import type { XrunWindow } from '../lifecycle/meters';
 import type { DryStarts } from '../lifecycle/notices';
@@ -302,6 +303,8 @@ export class SaveFields {
   /** The project as the last visit left it, or the packaged one: what the store is seeded with. */
   _loadedProject: Readonly<Record<string, unknown>> | null = null;
   _storeSeeded = false;
+  /** The engine could not read its own project at the start, and holds none until New or Load. */
+  _projectRefused = false;
 }
 
 export class ClipboardFields {
@@ -334,8 +337,7 @@ export class ViewFields {
   _heldPatternSelect: PatternId | null = null;
   /** Whether the layout is the upright one. Follows the screen, not the preference. */
   portraitMode = false;
-  /** The storage layer of the file browser, where there is one. */
-  _fileStore: { fixedRoots?: boolean } | null = null;
+  readonly _fileStore = new FileStore();
 }
 
 /** Every field but the store bridge's, freshly made. */

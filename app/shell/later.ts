@@ -41,6 +41,7 @@ export class AppLater {
   _paintSongPointer(): void {}
   _updateSongPosReadout(_posCenti: number, _posMs: number): void {}
   _setSongRow(_row: RowId | null): void {}
+  _refreshSongModePlay(): void {}
 
   // Settings and controllers
   _renderMidiSetup(): void {}
@@ -82,30 +83,17 @@ export class AppLater {
     return false;
   }
 
-  // Files
-  _confirmIfUnsaved(action: () => void): void {
-    action();
-  }
-  _newProject(): void {}
-  _fileImport(): void {}
-  _fileExport(): void {}
-  /** A tab closes only when a script opened it; when it did, nothing is left to show the alert. */
-  _quit(this: PelmatraApp): void {
-    window.close();
-    setTimeout(() => this._openAlertDialog('Please close this tab to quit'), 200);
-  }
-
   // Start
   _maybeShowBootDialogs(): void {}
   _openQuickStartDialog(): void {}
   _openReportDialog(_incident?: Incident | null): void {}
   _reportRecovered(_changes: number): void {}
   _reportFellBackToPrev(): void {}
-  _reportDroppedFields(_dropped?: readonly string[]): void {}
-  _checkPendingOpen(): void {}
 
   // Tracks, patterns and kits
   _addTrack(): void {}
+  _followNewPattern(_then: (pattern: PatternId | null) => void): void {}
+  _showNewPattern(): void {}
   _openPatternActions(_pattern: PatternId | null): void {}
   _openKitActions(_pattern: PatternId | null): void {}
   _openKitList(): void {}

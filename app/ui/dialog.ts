@@ -21,11 +21,13 @@ export interface DialogOptions<T> {
   readonly buttons: readonly DialogButton<T>[];
   /** The answer of a press on the backdrop, of Escape and of Back. */
   readonly cancel: T;
+  /** The style class of the overlay; the file browser's questions have its own. */
+  readonly layer?: 'knob-dialog-overlay' | 'fb-overlay';
 }
 
 export function openDialog<T>(opts: DialogOptions<T>): Promise<T> {
   return new Promise((answer) => {
-    const overlay = createEl('div', { class: 'knob-dialog-overlay' }, document.body);
+    const overlay = createEl('div', { class: opts.layer ?? 'knob-dialog-overlay' }, document.body);
     const box = createEl('div', { class: 'knob-dialog-box', role: 'dialog', 'aria-modal': 'true' }, overlay);
     let open = true;
     const close = (value: T) => {

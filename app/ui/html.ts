@@ -95,7 +95,7 @@ function listenForKeys(): void {
 function turnInDialog(back: boolean): boolean {
   const top = topDialog();
   if (!top) return false;
-  const stops = [...top.querySelectorAll<HTMLElement>('a[href], button, input, textarea, select-button')].filter(
+  const stops = [...top.querySelectorAll<HTMLElement>('a[href], button, input, textarea, [tabindex]')].filter(
     (el) => el.tabIndex >= 0 && !el.matches(':disabled') && el.getClientRects().length > 0,
   );
   const at = stops.indexOf(document.activeElement as HTMLElement);

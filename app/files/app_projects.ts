@@ -1,0 +1,107 @@
+// The project as a whole: saved to a file, loaded from one, begun anew, left. Whether anything is unsaved is the
+// engine's answer alone, so a change counts wherever it came from.
+
+import { platform } from '../engine/platform';
+import { installMixin, type PelmatraApp } from '../shell/app';
+import type { Exported } from './app_files';
+
+export class AppProjects {
+  /** Answers what was saved, if anything was. */
+  async _fileExport(this: PelmatraApp): Promise<Exported | null | false> {
+    if (!this._fsAvailable()) return false;
+    // What the user sees is what the file holds.
+    await this._saveState();
+    return this._fsExport('project', 'Save Project', this._snapMeta().name || 'Project', null);
+  }
+
+  /** Runs what would throw the project away. */
+  async _confirmIfUnsaved(this: PelmatraApp, action: () => void): Promise<void> {
+    // A knob turned a moment ago counts.
+    this._flushQueuedEdits();
+    if (!(await this.engine.unsavedChanges()) || (await this._askUnsaved())) action();
+  }
+
+  /** Whether to go on: after a save only when it wrote a file. */
+  async _askUnsaved(this: PelmatraApp): Promise<boolean> {
+    const wish = await this._showUnsavedDialog();
+    if (wish === 'save') return Boolean(await this._fileExport());
+    return wish === 'discard';
+  }
+
+  _showUnsavedDialog(this: PelmatraApp): Promise<'save' | 'discard' | 'cancel'> {
+    return this._openDialog<'save' | 'discard' | 'cancel'>({
+      title: 'Unsaved changes',
+      message: 'Save changes before continuing?',
+      buttons: [
+        { label: 'Cancel', value: 'cancel' },
+        { label: 'Discard', value: 'discard' },
+        { label: 'Save', class: 'knob-dialog-ok', value: 'save' },
+      ],
+      cancel: 'cancel',
+    });
+  }
+
+  /** Clipboards and preferences stay: copy, New, paste works. */
+  _newProject(this: PelmatraApp): void {
+    this._releaseAllLatched();
+    if (this.playing) this._stop();
+    // No document stands for the engine's own fresh one.
+    this.engine.loadProject('null');
+    this._projectRefused = false;
+    this._holdViewPattern(null);
+    this._registerCurrentSlotViews();
+    this.songPlayMode = false;
+    this._refreshSongModePlay();
+    this._setSongRow(null);
+    this._pendingCheckpoint = false;
+    this.selectedStep = -1;
+    this.sidebarMode = 'pattern';
+    this._resetStepCache();
+    // Whatever reads the store waits for the fresh project.
+    this._refreshFromStore(() => {
+      this._revalidateHeldIds();
+      this._applyKitNames(this._currentKit());
+      this._bgSave();
+      this._renderWhole();
+      this._afterStoreReconcile(() => this._renderWhole());
+    });
+  }
+
+  _renderWhole(this: PelmatraApp): void {
+    this.render();
+    this._refreshPadMuteClasses();
+    this._refreshPatternSelect();
+    if (this.songViewActive) this._renderSongView();
+  }
+
+  async _fileImport(this: PelmatraApp): Promise<void> {
+    if (await this._fsImport('project', 'Load Project', null, false)) await this._finishProjectImport();
+  }
+
+  /** The view starts anew on what was saved: after a refused save that is the project from before. */
+  async _finishProjectImport(this: PelmatraApp): Promise<void> {
+    const saved = await this._underLoadVeil(() => this._saveState());
+    if (saved && !saved.ok && saved.refused) {
+      const why = `It could not be saved (${saved.detail}), so the previous project stays.`;
+      await this._openAlertDialog('Could not keep the loaded project', why);
+    }
+    this._reloadView();
+  }
+
+  _reloadView(): void {
+    location.reload();
+  }
+
+  _quit(this: PelmatraApp): void {
+    const host = platform();
+    if (host?.exitApp) {
+      host.exitApp();
+      return;
+    }
+    // A tab closes only when a script opened it; when it did, nothing is left to show the alert.
+    window.close();
+    setTimeout(() => this._openAlertDialog('Please close this tab to quit'), 200);
+  }
+}
+
+installMixin(AppProjects);

@@ -1,0 +1,239 @@
+/**
+ * The storage under the file browser and every file flow: the packaged presets, which it serves itself, and the folders
+ * that the file-store service keeps. It never holds what is in a file.
+ */
+import type { LoadSource } from '../engine/actions/files';
+import type { FileStoreFailure, StoreEntry, StoreRoot } from '../engine/file_store_plugin';
+import { alert, type Collision, confirmGrant } from './browser_dialogs';
+import { bytesEqual, freeName, joinPath, sortEntries } from './file_names';
+
+/** A place that the browser lists. Its `id` is remembered across starts. */
+export interface Location {
+  readonly id: string;
+  readonly label: string;
+  readonly kind: 'builtin' | 'saf';
+  readonly uri?: string;
+  readonly readOnly: boolean;
+}
+
+export const BUILTIN_ROOT: Location = Object.freeze({
+  id: 'builtin',
+  label: 'Presets',
+  kind: 'builtin',
+  readOnly: true,
+});
+
+export interface Refusal extends Omit<FileStoreFailure, 'code'> {
+  readonly code: FileStoreFailure['code'] | 'READ_ONLY';
+}
+/** An expected failure is an answer too, with the sentence to show. */
+export type Stored<T = unknown> = ({ readonly ok: true } & Readonly<T>) | Refusal;
+
+export type Resolver = (name: string) => Promise<Collision>;
+export type SaveOutcome = Stored<
+  { action: 'written' | 'replaced' | 'identical'; name: string } | { action: 'cancel'; name?: undefined }
+>;
+
+interface Packaged {
+  readonly name: string;
+  readonly size: number;
+  readonly modified?: number;
+}
+
+const PRESETS = 'presets';
+
+const READ_ONLY: Refusal = { ok: false, code: 'READ_ONLY', message: 'This location is read-only' };
+
+const granted = ({ uri, label }: StoreRoot): Location => ({ id: uri, label, kind: 'saf', uri, readOnly: false });
+
+const service = () => globalThis.FileStorePlugin;
+/** For operations on a granted folder: there is none without the service. */
+function folders() {
+  const store = service();
+  if (!store) throw new Error('no file-store service');
+  return store;
+}
+const uriOf = (root: Location): string => root.uri ?? '';
+
+/** Past every cache, so that an update's presets are there at once. */
+const packaged = (path: string): Promise<Response | null> =>
+  fetch(`${PRESETS}/${path.split('/').map(encodeURIComponent).join('/')}`, { cache: 'no-store' }).catch(() => null);
+
+export class FileStore {
+  /** Whether the host has one location of its own, in place of folders that the user grants. */
+  fixedRoots = false;
+  private presets: Promise<readonly Packaged[]> | null = null;
+  private adding: Promise<Location | null> | null = null;
+
+  // Locations
+
+  async listRoots(): Promise<Location[]> {
+    const answer = await service()?.treeRoots();
+    return [BUILTIN_ROOT, ...(answer?.ok ? answer.roots.map(granted) : [])];
+  }
+
+  /** Where a browser opens that remembers no place. A save without a writable location asks for one. */
+  async defaultRoot(writable: boolean): Promise<Location | null> {
+    const roots = await this.listRoots();
+    return roots.find(({ readOnly }) => !readOnly) ?? (writable ? this.addRoot() : roots[0]);
+  }
+
+  /** The system's folder picker opens once, however often it is asked for. */
+  addRoot(): Promise<Location | null> {
+    this.adding ??= this.grant().finally(() => {
+      this.adding = null;
+    });
+    return this.adding;
+  }
+
+  private async grant(): Promise<Location | null> {
+    const store = service();
+    if (!store) {
+      alert({ title: 'File storage unavailable', msg: 'File storage needs the updated app build.' });
+      return null;
+    }
+    if (!(await confirmGrant())) return null;
+    const picked = await store.treePickRoot();
+    if (picked.ok) return granted(picked);
+    if (picked.code !== 'CANCELLED') alert({ title: 'Could not add location', msg: picked.message });
+    return null;
+  }
+
+  /** A grant that is gone already is forgotten too. */
+  async removeRoot(root: Location | null): Promise<boolean> {
+    if (!root || root.kind === 'builtin') return false;
+    await folders().treeRemoveRoot(uriOf(root));
+    return true;
+  }
+
+  // Folders and files
+
+  async list(root: Location, sub: string): Promise<Stored<{ entries: readonly StoreEntry[] }>> {
+    if (root.kind !== 'builtin') return folders().treeList(uriOf(root), sub);
+    return { ok: true, entries: folderOf(await this.manifest(), sub) };
+  }
+
+  async exists(root: Location, sub: string, name: string): Promise<Stored<{ exists: boolean }>> {
+    if (root.kind !== 'builtin') return folders().treeExists(uriOf(root), sub, name);
+    const entries = folderOf(await this.manifest(), sub);
+    return { ok: true, exists: entries.some((entry) => !entry.isDir && entry.name === name) };
+  }
+
+  async readBytes(root: Location, sub: string, name: string): Promise<Stored<{ bytes: Uint8Array<ArrayBuffer> }>> {
+    if (root.kind !== 'builtin') return folders().treeReadBytes(uriOf(root), sub, name);
+    const response = await packaged(joinPath(sub, name));
+    if (!response?.ok) return { ok: false, code: 'NOT_FOUND', message: `There is no preset called "${name}"` };
+    return { ok: true, bytes: new Uint8Array(await response.arrayBuffer()) };
+  }
+
+  /** The caller hands the descriptor to the engine at once, which closes it. */
+  async openReadFd(root: Location, sub: string, name: string): Promise<Stored<{ fd: number; size: number }>> {
+    if (root.kind === 'builtin') return folders().presetOpenReadFd(joinPath(sub, name));
+    return folders().treeOpenReadFd(uriOf(root), sub, name);
+  }
+
+  /** What an engine load reads from. */
+  async openRead(root: Location, sub: string, name: string): Promise<Stored<{ source: LoadSource }>> {
+    if (root.kind === 'builtin') {
+      const read = await this.readBytes(root, sub, name);
+      return read.ok ? { ok: true, source: { bytes: read.bytes } } : read;
+    }
+    const opened = await this.openReadFd(root, sub, name);
+    return opened.ok ? { ok: true, source: { fd: opened.fd } } : opened;
+  }
+
+  async mkdir(root: Location, sub: string, name: string): Promise<Stored> {
+    return root.readOnly ? READ_ONLY : folders().treeMkdir(uriOf(root), joinPath(sub, name));
+  }
+
+  async writeBytes(root: Location, sub: string, name: string, bytes: Uint8Array, mime: string): Promise<Stored> {
+    return root.readOnly ? READ_ONLY : folders().treeWriteBytes(uriOf(root), sub, name, bytes, mime);
+  }
+
+  async delete(root: Location, sub: string, name: string): Promise<Stored<{ removed: boolean }>> {
+    return root.readOnly ? READ_ONLY : folders().treeDelete(uriOf(root), sub, name);
+  }
+
+  // Files that the engine writes: whole and committed, or gone without a trace
+
+  async createFd(
+    root: Location,
+    sub: string,
+    name: string,
+    mime: string,
+  ): Promise<Stored<{ fd: number; staged: string }>> {
+    return root.readOnly ? READ_ONLY : folders().treeCreateFd(uriOf(root), sub, name, mime);
+  }
+
+  async commitFd(root: Location, sub: string, name: string, staged: string): Promise<Stored> {
+    return root.readOnly ? READ_ONLY : folders().treeCommitFd(uriOf(root), sub, name, staged);
+  }
+
+  async discardFd(root: Location, sub: string, name: string, staged: string): Promise<Stored<{ removed: boolean }>> {
+    return root.readOnly ? READ_ONLY : folders().treeDiscardFd(uriOf(root), sub, name, staged);
+  }
+
+  // What becomes of a save that meets a file of its name
+
+  async saveResolved(
+    root: Location,
+    sub: string,
+    name: string,
+    content: Uint8Array,
+    resolver: Resolver,
+    mime: string,
+  ): Promise<SaveOutcome> {
+    const there = await this.exists(root, sub, name);
+    if (!there.ok) return there;
+    if (there.exists) {
+      const old = await this.readBytes(root, sub, name);
+      if (old.ok && bytesEqual(old.bytes, content)) return { ok: true, action: 'identical', name };
+    }
+    const outcome = await this.settleName(root, sub, name, there.exists, resolver);
+    if (!outcome.ok || outcome.action === 'cancel') return outcome;
+    const written = await this.writeBytes(root, sub, outcome.name, content, mime);
+    return written.ok ? outcome : written;
+  }
+
+  /** The same without content: the engine writes the file afterwards. */
+  async resolveName(root: Location, sub: string, name: string, resolver: Resolver): Promise<SaveOutcome> {
+    const there = await this.exists(root, sub, name);
+    return there.ok ? this.settleName(root, sub, name, there.exists, resolver) : there;
+  }
+
+  private async settleName(
+    root: Location,
+    sub: string,
+    name: string,
+    taken: boolean,
+    resolver: Resolver,
+  ): Promise<SaveOutcome> {
+    if (!taken) return { ok: true, action: 'written', name };
+    const wish = await resolver(name);
+    if (wish === 'replace') return { ok: true, action: 'replaced', name };
+    if (wish !== 'keepboth') return { ok: true, action: 'cancel' };
+    const folder = await this.list(root, sub);
+    if (!folder.ok) return folder;
+    const names = folder.entries.map((entry) => entry.name);
+    return { ok: true, action: 'written', name: freeName(names, name) };
+  }
+
+  /** Read once a page. A package without presets has none, which is no failure. */
+  private manifest(): Promise<readonly Packaged[]> {
+    this.presets ??= packaged('manifest.json').then((response) => (response?.ok ? response.json() : []));
+    return this.presets;
+  }
+}
+
+/** One level of the packaged files, whose names are whole paths. */
+function folderOf(files: readonly Packaged[], sub: string): StoreEntry[] {
+  const prefix = sub && `${sub}/`;
+  const inside = files.filter(({ name }) => name.startsWith(prefix));
+  const entries = new Map<string, StoreEntry>();
+  for (const { name, size, modified = 0 } of inside) {
+    const [first, ...deeper] = name.slice(prefix.length).split('/');
+    const isDir = deeper.length > 0;
+    entries.set(first, { name: first, isDir, size: isDir ? 0 : size, modified: isDir ? 0 : modified });
+  }
+  return sortEntries([...entries.values()]);
+}
