@@ -73,6 +73,7 @@ import './modulation/app_lfo_editor';
 import './modulation/app_env_editor';
 import './modulation/app_env_curve';
 import './modulation/app_modulation';
+import './modulation/app_voice_graph';
 import './midi/app_midi';
 import './midi/app_ctrl_dialogs';
 import './midi/app_midi_rig';

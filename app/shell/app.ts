@@ -42,6 +42,7 @@ import type { AppModList } from '../modulation/app_mod_list';
 import type { AppModTargets } from '../modulation/app_mod_targets';
 import type { AppModulation } from '../modulation/app_modulation';
 import type { AppModulators } from '../modulation/app_modulators';
+import type { AppVoiceGraph } from '../modulation/app_voice_graph';
 import type { AppDrawer } from '../sidebar/app_drawer';
 import type { AppKitFx } from '../sidebar/app_kit_fx';
 import type { AppPatternView } from '../sidebar/app_pattern_view';
@@ -224,6 +225,7 @@ export interface PelmatraApp
     AppEnvEditor,
     AppEnvCurve,
     AppModulation,
+    AppVoiceGraph,
     AppMidi,
     AppCtrlDialogs,
     AppMidiRig,

@@ -25,6 +25,7 @@ import type { PadNameHold } from '../grid/app_grid_tracks';
 import type { XrunWindow } from '../lifecycle/meters';
 import type { DryStarts } from '../lifecycle/notices';
 import type { CopiedMod } from '../modulation/app_mod_targets';
+import type { GraphView } from '../modulation/app_voice_graph';
 import { PAD_COUNT } from '../store/compose';
 import type { Timer } from '../store/fields';
 import type { CurveNode } from '../ui/curve_geometry';
@@ -248,7 +249,7 @@ export class EditorFields {
   _sampleAuditionSent = false;
   _graphOpen = false;
   _graphNote = DEFAULT_NOTE;
-  _graphMode: 'spectrum' | 'wave' = 'spectrum';
+  _graphMode: GraphView = 'spectrum';
   _graphOscData: OscPictures | null = null;
   _graphData: VoicePicture | null = null;
   _graphGen = 0;

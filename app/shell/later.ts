@@ -25,7 +25,6 @@ const NOT_DRAWN: ReadonlySet<string> = new Set([
   'Track actions',
   'Voice actions',
   'Step actions',
-  'Graph',
   'Sample',
   'Wavetable',
 ]);
@@ -118,14 +117,10 @@ export class AppLater {
   }
 
   // Modulation and the voice graph
-  _requestGraphNoteRender(): void {}
   _exitAutomationEdit(): void {}
   _refreshAutomationEditor(): void {}
   _autoCurveRedraw(): void {}
-  _closeVoiceGraph(): void {}
-  _graphFollowTrack(): void {}
   _renderAutomationMainEditor(_container: HTMLElement, _state: object, _lane: object): void {}
-  _renderVoiceGraph(_box: HTMLElement): void {}
   _renderAutomationSection(_container: HTMLElement, _track: TrackId, _sidebar: HTMLElement): void {}
   _emitOverrideEdit(
     _step: StepTarget,
@@ -143,8 +138,6 @@ export class AppLater {
     return this._padActiveParams(this.selectedPad);
   }
   _renderStepVoiceOverride(_host: HTMLElement, _step: object | null): void {}
-  _toggleVoiceGraph(): void {}
-  _scheduleGraphRender(_delay: number): void {}
 }
 
 installMixin(AppLater);

@@ -147,7 +147,7 @@ beforeEach(() => {
     _scheduleSave: () => view._scheduleStoreViewRefresh(),
     _refreshStepRowLabels: () => {},
   };
-  const others = `_ensurePadState _scheduleGraphRender _graphFollowTrack _refreshKeyboardSelection _keepMidiRig _refreshLowMemoryUi
+  const others = `_ensurePadState _scheduleGraphRender _dropGraphPictures _graphFollowTrack _refreshKeyboardSelection _keepMidiRig _refreshLowMemoryUi
      _refreshDryStartUi _refreshKitBar _refreshPatternSelect _refreshSamplesViews _sampleEditSync _sampleKeyMoved
      _adsrShapesSync _scheduleSidebarRender _flushPendingCcKnobs _flushPendingParamReflect _flushPendingKitFxReflect`;
   view = Object.create(PelmatraApp.prototype);

@@ -74,7 +74,7 @@ export class AppStore {
     this._ensurePadState();
     this._kitsArr = null;
     this._dropComposedSlots();
-    this._graphOscData = null;
+    this._dropGraphPictures();
     this._scheduleGraphRender(GRAPH_DEBOUNCE_MS);
     this._refreshKeyboardSelection();
   }
