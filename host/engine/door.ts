@@ -10,6 +10,15 @@ export type Action = (...args: never[]) => unknown;
 export type Actions = { readonly [action: string]: Action };
 export type Services = { readonly [service: string]: ReadonlyMap<string, Action> };
 
+/** Actions whose answers cross as JSON text. */
+export function inJson(actions: Actions): Actions {
+  const asText =
+    (run: Action) =>
+    async (...args: never[]) =>
+      JSON.stringify(await run(...args));
+  return Object.fromEntries(Object.entries(actions).map(([name, run]) => [name, asText(run)]));
+}
+
 /** Listener actions: called once with nothing to answer, then an event for every push. */
 const LISTENERS = new Set([
   'setStatsListener',

@@ -2,20 +2,24 @@
 
 import { Road } from '../sound/transport/road';
 import { Takes } from '../sound/transport/take';
+import { documentActions } from './calls/documents';
 import { fileStoreActions, type Surroundings } from './calls/files';
 import { liveActions } from './calls/live';
 import { midiActions } from './calls/midi';
 import { pictureActions } from './calls/pictures';
 import { playActions } from './calls/play';
 import { previewActions } from './calls/previews';
+import { Sources } from './calls/sources';
 import { storeActions } from './calls/store';
 import { streamActions } from './calls/stream';
 import { AUDIO_ENGINE_ANSWERS } from './calls/unbuilt';
 import { type Action, type Actions, Door } from './door';
 import { Descriptors } from './files/descriptors';
+import { Documents } from './files/documents';
 import { LiveFile } from './live/live_file';
 import { MidiRig } from './midi_rig';
 import { RenderLink } from './render_link';
+import { SoundStore } from './sounds/sound_store';
 import { ProjectStore } from './store/store';
 import { Stream } from './stream';
 
@@ -33,6 +37,8 @@ const road = new Road();
 const takes = new Takes();
 const live = new LiveFile(store);
 const descriptors = new Descriptors();
+const sources = new Sources(descriptors);
+const documents = new Documents(store, new SoundStore(live.opened));
 const surroundings: Surroundings = { base: '', opened: null };
 
 function takeIn(): boolean {
@@ -59,7 +65,8 @@ door.services = {
     midiActions(new MidiRig(store, door)),
     streamActions(new Stream(door, road)),
     pictureActions(store, new RenderLink()),
-    previewActions(store),
+    documentActions(documents, store, descriptors, sources, () => door.tell('keepStorage')),
+    previewActions(store, documents, sources),
   ),
   FileStorePlugin: service({}, fileStoreActions(live.opened, descriptors, surroundings)),
 };

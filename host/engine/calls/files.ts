@@ -3,8 +3,9 @@ import { b64ToBytes, bytesToB64 } from '../../../vocabulary';
 import type { Actions } from '../door';
 import { textOf } from '../fault';
 import type { Descriptors, Reader } from '../files/descriptors';
-import { FileStore, FileTrouble, placeOf } from '../files/file_store';
-import { blobReader, openPreset } from '../files/presets';
+import { FileStore, FileTrouble, placeOf, storageTrouble } from '../files/file_store';
+import { blobReader } from '../files/memory';
+import { openPreset } from '../files/presets';
 import type { Database } from '../live/database';
 
 const ROOT = { uri: 'browser', label: 'This browser' };
@@ -15,13 +16,6 @@ export interface Surroundings {
   base: string;
   /** The file that the browser has opened the app with, until it is asked for. */
   opened: File | null;
-}
-
-/** A sentence for a reason that the browser gives in its own words. */
-export function storageTrouble(error: unknown): string {
-  if (error instanceof FileTrouble) return error.message;
-  const { name, message } = error instanceof Error ? error : { name: '', message: String(error) };
-  return name === 'QuotaExceededError' ? 'The storage is full.' : message || 'The storage refused.';
 }
 
 export function fileStoreActions(

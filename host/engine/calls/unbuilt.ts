@@ -12,11 +12,7 @@ const zeros = (count: number): number[] => new Array(count).fill(0);
 const no = (message: string, error?: string): string =>
   JSON.stringify(error ? { ok: false, error, message } : { ok: false, message });
 
-const FILES = 'Files of this kind are not possible yet.';
 const SOUNDS = 'Sound files are not possible yet.';
-const unsavedFile = no(FILES, 'failed');
-const unreadFile = no(FILES, 'corrupt');
-const noVoice = no('Voices cannot be loaded yet.', 'corrupt');
 const noSound = no(SOUNDS);
 
 export const AUDIO_ENGINE_ANSWERS: { readonly [action: string]: unknown } = {
@@ -104,15 +100,6 @@ export const AUDIO_ENGINE_ANSWERS: { readonly [action: string]: unknown } = {
   recoveryPins: [],
   recoveryDismiss: 0,
   takeRestoreNotice: JSON.stringify({ restored: false, madeAt: null }),
-  fileSave: unsavedFile,
-  fileExportSize: unsavedFile,
-  fileImport: unreadFile,
-  recoveryPinImport: no('This copy cannot be read.', 'unreadable'),
-  fileOpen: no(FILES),
-  fileOpenHeld: no('No file is waiting to be opened.', 'nothing'),
-  previewVoice: noVoice,
-  previewVoiceIntoNewTrack: noVoice,
-  previewProgramIntoStep: noVoice,
   auditionVoice: null,
   randomize: no('Nothing can be rolled yet.'),
   transportPlay: null,

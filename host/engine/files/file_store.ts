@@ -39,6 +39,13 @@ export class FileTrouble extends Error {
   }
 }
 
+/** A sentence for a reason that the browser gives in its own words. */
+export function storageTrouble(error: unknown): string {
+  if (error instanceof FileTrouble) return error.message;
+  const { name, message } = error instanceof Error ? error : { name: '', message: String(error) };
+  return name === 'QuotaExceededError' ? 'The storage is full.' : message || 'The storage refused.';
+}
+
 /** Names come from typed text and from other people's files. */
 function checkedName(name: string): string {
   if (!name || name === '.' || name === '..' || /[/\\]/.test(name)) {

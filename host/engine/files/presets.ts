@@ -1,23 +1,6 @@
 /** Files that come with the app. Only what the manifest names can be reached, and every update is seen at once. */
 import type { Reader } from './descriptors';
-
-/** Reads from bytes that are there already. */
-export function bytesReader(bytes: Uint8Array<ArrayBuffer>): Reader {
-  return {
-    size: bytes.length,
-    read: async (at, length) => bytes.slice(at, at + length),
-    close: () => {},
-  };
-}
-
-/** The same from a file of the device that the browser has opened. */
-export function blobReader(blob: Blob): Reader {
-  return {
-    size: blob.size,
-    read: async (at, length) => new Uint8Array(await blob.slice(at, at + length).arrayBuffer()),
-    close: () => {},
-  };
-}
+import { bytesReader } from './memory';
 
 /** Null when no such preset is packaged. */
 export async function openPreset(base: string, path: string): Promise<Reader | null> {

@@ -2,10 +2,8 @@
  * Audio on this device, each sound once, under the hash of what it plays. A project names its sounds by hash; files carry
  * them from device to device as they lie here.
  */
+import { BYTES_PER_SAMPLE, type SoundFormat } from '../../sound/pcm';
 import type { Database } from '../live/database';
-
-/** How a sound's samples are kept, interleaved and little-endian: in the depth that its file had. */
-export type SoundFormat = 'int16' | 'int24' | 'float32';
 
 export interface SoundEntry {
   readonly hash: string;
@@ -17,9 +15,7 @@ export interface SoundEntry {
   readonly at: number;
 }
 
-export const BYTES_PER_SAMPLE: { readonly [F in SoundFormat]: number } = { int16: 2, int24: 3, float32: 4 };
-
-export function soundBytes({ channels, frames, format }: SoundEntry): number {
+export function soundBytes({ channels, frames, format }: Pick<SoundEntry, 'channels' | 'frames' | 'format'>): number {
   return channels * frames * BYTES_PER_SAMPLE[format];
 }
 

@@ -13,12 +13,13 @@ import {
   UNNAMED_TRACK_PREFIX,
 } from '../../../vocabulary';
 import { freshPad, pointed, renumbered } from './copy';
-import { withPatternMusic } from './edits/clipboards';
+import { withPatternMusic, withVoiceOn } from './edits/clipboards';
 import { emptyKit } from './edits/kits';
 import { newPattern, withCurrent, withPatternAt } from './edits/patterns';
+import { newPad, withNewPad } from './edits/tracks';
 import type { Ids } from './ids';
 import { musicOf, refitted, settledKit, withNewKit } from './kit_fit';
-import { padRecord } from './records';
+import { emptyStep, overrideRecord, padRecord, stepRecord } from './records';
 import { soundsOfPad, withoutUnplayedSounds, withSounds, withSoundsOf } from './sounds';
 import {
   headOf,
@@ -26,11 +27,15 @@ import {
   kitNamed,
   NO_PROJECT,
   padOf,
+  partOf,
   present,
+  refuse,
+  withCell,
   withFields,
   withHead,
   withoutKeys,
   withPad,
+  withSteps,
 } from './tree';
 
 const nowhere = () => '' as const;
@@ -103,6 +108,40 @@ export function withPatternFrom(
   const next = hasKit ? withKitFrom(project, pattern, part, ids) : withSoundsOf(project, part);
   const fields: Partial<PatternHead> = { name, bpm, patternBeats, transpose, scale, root };
   return withPatternMusic(withHead(next, pattern, fields), pattern, musicOf(part, source.id), ids);
+}
+
+/** A new last track of the kit with the voice: both go by the name that it was picked under. */
+export function withVoiceTrack(
+  project: Project,
+  kitId: KitId,
+  track: TrackId,
+  name: string,
+  voice: Pad,
+  ids: Ids,
+): Project {
+  const added = withNewPad(project, kitId, newPad(track, name, 'drum', 'voice', 'c4'));
+  const next = withVoiceOn(added, track, voice, ids);
+  return withPad(next, track, padRecord({ ...padOf(next, track), voiceName: name }));
+}
+
+/** The whole voice as the step's own sound. A step that had none gets a channel of its own with it. */
+export function withProgram(
+  project: Project,
+  { pattern, track, step: at }: { readonly pattern: PatternId; readonly track: TrackId; readonly step: number },
+  voice: Pad,
+  ids: Ids,
+): Project {
+  const { steps, timing } = partOf(project, pattern, track);
+  if (!Number.isInteger(at) || at < 0 || at >= timing.steps) refuse();
+  const step = steps[at] ?? emptyStep;
+  const { pad } = renumbered(voice, ids);
+  const voiceOverride = overrideRecord({
+    ...(step.voiceOverride ?? { channelLevel: true }),
+    enabled: true,
+    voice: { params: pointed(pad.params, nowhere), envs: pad.envs, lfos: pad.lfos, modOrder: pad.modOrder },
+  });
+  const next = withSteps(project, pattern, track, withCell(steps, at, stepRecord({ ...step, voiceOverride })));
+  return withSounds(next, soundsOfPad(pad));
 }
 
 export interface Opened {

@@ -40,9 +40,14 @@ export function withoutUnplayedSounds(project: Project): Project {
   return samples.length < project.samples.length ? { ...project, samples } : project;
 }
 
-/** All that a part of another project lists or plays. */
+/** All that a project lists or plays, each once. */
+export function soundsIn(project: Project): readonly SoundRef[] {
+  return withSounds(project, [...soundsPlayed(project)]).samples;
+}
+
+/** All that a part of another project brings along. */
 export function withSoundsOf(project: Project, part: Project): Project {
-  return withSounds(project, [...part.samples, ...soundsPlayed(part)]);
+  return withSounds(project, soundsIn(part));
 }
 
 /** Without the sounds that came after `listed` and that nothing plays. */

@@ -240,16 +240,17 @@ export class ProjectStore {
   }
 
   /**
-   * A load or roll that is only auditioned. `piece` is what it replaces; `next` makes the new tree from the present one
-   * or from `found`, the project as the session found it. A refusal leaves what stands.
+   * A load or roll that is only auditioned. `piece` is what it replaces, asked for behind `next` where that makes it;
+   * `next` makes the new tree from the present one or from `found`, the project as the session found it. A refusal
+   * leaves what stands.
    */
-  preview(piece: Piece, next: (now: Project, found: Project, desk: Desk) => Project): number {
+  preview(piece: Piece | (() => Piece), next: (now: Project, found: Project, desk: Desk) => Project): number {
     return this.attempt(() => {
       const tree = next(this.project, this.settled, this.desk);
       const before = this.project;
       const savedBefore = this.settled;
       this.session ??= new PreviewSession();
-      this.session.remember(piece, savedBefore);
+      this.session.remember(typeof piece === 'function' ? piece() : piece, savedBefore);
       this.project = tree;
       return this.stampAndTell(before, savedBefore, [], { kind: 'preview' });
     });

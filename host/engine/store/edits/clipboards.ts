@@ -1,5 +1,5 @@
 /** Copies and pastes of voices, tracks, cells and patterns. Modulators and lanes have theirs beside their edits. */
-import type { Project, Step, StepList } from '../../../../vocabulary';
+import type { Pad, Project, Step, StepList } from '../../../../vocabulary';
 import { freshLanes, freshPad, freshStep, freshSteps, type ModWay, pointedSteps, renumbered, within } from '../copy';
 import type { Ids } from '../ids';
 import { fitted, type Music, musicOf, refitted, settledKit } from '../kit_fit';
@@ -127,11 +127,7 @@ export const clipboardEdits = {
 
   ...showing(homeView, {
     pasteVoice(project, edit, { ids, clipboards }) {
-      const pad = padOf(project, edit.pad);
-      const kit = project.kits[present(homeOf(project, edit.pad))];
-      const { pad: voice } = renumbered(present(clipboards.voice), ids);
-      const next = withVoice(pad, freshPad({ ...voice, ccControls: undefined }, pad.id, ids, within(kit)));
-      return withSounds(withPad(project, pad.id, next), soundsOfPad(next));
+      return withVoiceOn(project, edit.pad, present(clipboards.voice), ids);
     },
 
     pasteTrack(project, edit, { ids, clipboards }) {
@@ -196,6 +192,15 @@ export const clipboardEdits = {
     },
   }),
 };
+
+/** Lays a copy of a voice onto the track. */
+export function withVoiceOn(project: Project, track: Edit['pad'], copy: Pad, ids: Ids): Project {
+  const pad = padOf(project, track);
+  const kit = project.kits[present(homeOf(project, track))];
+  const { pad: voice } = renumbered(copy, ids);
+  const next = withVoice(pad, freshPad({ ...voice, ccControls: undefined }, track, ids, within(kit)));
+  return withSounds(withPad(project, track, next), soundsOfPad(next));
+}
 
 /** Cells from a clipboard may name tracks and sounds of another kit or project. */
 function pasted(project: Project, edit: Edit, steps: StepList): Project {

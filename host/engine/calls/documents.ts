@@ -1,0 +1,107 @@
+/** The user's projects, kits, patterns and voices: to files and back. */
+import type { PatternId } from '../../../vocabulary';
+import { type Actions, inJson } from '../door';
+import { Fault, idOf, textOf } from '../fault';
+import { type FileKind, isFileKind } from '../files/container';
+import type { Descriptors } from '../files/descriptors';
+import type { Documents, Read, Target } from '../files/documents';
+import { type Opened, opened, withKitFrom, withPatternFrom } from '../store/parts';
+import type { ProjectStore } from '../store/store';
+import type { Sources } from './sources';
+
+type Held = Extract<Read, { ok: true }>;
+
+function targetOf(kind: unknown, id: unknown): Target {
+  if (!isFileKind(kind)) throw new Fault(`"${String(kind)}" is no kind of file`);
+  if (kind === 'project') return { kind };
+  if (kind === 'kit') return { kind, id: idOf('kit', id) };
+  return kind === 'pattern' ? { kind, id: idOf('pat', id) } : { kind, id: idOf('pad', id) };
+}
+
+/** A file's name without its folders and extension. */
+const bareName = (name: string): string =>
+  name
+    .replace(/^.*[/\\]/s, '')
+    .replace(/\.[^.]*$/s, '')
+    .trim();
+
+/** `keepStorage` asks the browser to spare what this page has stored when room gets short. */
+export function documentActions(
+  documents: Documents,
+  store: ProjectStore,
+  descriptors: Descriptors,
+  sources: Sources,
+  keepStorage: () => void,
+): Actions {
+  /** A project that would have replaced unsaved work: it waits for the user's answer. */
+  let held: Held | null = null;
+
+  const install = ({ document, lost }: Held) => {
+    store.install(document, { kind: 'load' });
+    return { ok: true, kitId: null, dropped: document.dropped, lost };
+  };
+
+  const landed = ({ kind, document, lost }: Held, pattern: PatternId, withKit: boolean) => {
+    const part = document.project;
+    const gen = store.land((project, { ids }) =>
+      kind === 'kit' ? withKitFrom(project, pattern, part, ids) : withPatternFrom(project, pattern, part, withKit, ids),
+    );
+    if (!gen) return { ok: false, gone: true };
+    const brought = kind === 'kit' || (withKit && part.kits[part.patterns[0].kitId].order.length > 0);
+    const head = store.project.patterns.find(({ id }) => id === pattern);
+    return { ok: true, kitId: brought ? head?.kitId : null, dropped: document.dropped, lost };
+  };
+
+  const beside = (kind: Exclude<FileKind, 'project'>, { document, lost }: Held, name: string) => {
+    let made: Omit<Opened, 'project'> | undefined;
+    store.land((project, { ids }) => {
+      const { project: next, pattern, track } = opened(project, kind, name, document.project, ids);
+      made = { pattern, track };
+      return next;
+    });
+    if (!made) return { ok: false, error: 'corrupt', message: 'There is no project to open this file in.' };
+    return { ok: true, kind, ...made, dropped: document.dropped, lost };
+  };
+
+  return inJson({
+    async fileSave(kind: string, id: string, fd: number) {
+      const out = descriptors.takeWriter(fd);
+      try {
+        const saved = await documents.save(targetOf(kind, id), out);
+        if (saved.ok) keepStorage();
+        return saved;
+      } finally {
+        await out.close().catch(() => {});
+      }
+    },
+
+    fileExportSize: async (kind: string, id: string) => documents.size(targetOf(kind, id)),
+
+    fileImport: (kind: string, id: string, fd: number, b64: string, withKit: boolean) =>
+      sources.read(fd, b64, async (reader) => {
+        if (!isFileKind(kind) || kind === 'voice') return { misuse: `"${kind}" is no kind of file to import` };
+        if (kind !== 'project' && !/^pat\d+$/.test(id)) return { misuse: `"${id}" is no pattern to land in` };
+        const file = await documents.read(reader, kind);
+        if (!file.ok) return file;
+        return kind === 'project' ? install(file) : landed(file, id as PatternId, withKit);
+      }),
+
+    fileOpen: (fd: number, name: string) =>
+      sources.read(fd, '', async (reader) => {
+        const file = await documents.read(reader);
+        if (!file.ok) return file;
+        const { kind } = file;
+        if (kind !== 'project') return beside(kind, file, bareName(textOf(name)));
+        if (!store.unsavedChanges()) return { ...install(file), kind };
+        held = file;
+        return { ok: true, kind, held: true };
+      }),
+
+    async fileOpenHeld(land: boolean) {
+      const file = held;
+      held = null;
+      if (!file) return { ok: false, error: 'nothing', message: 'No file is waiting to be opened.' };
+      return land ? { ...install(file), kind: 'project' } : { ok: true, dropped: true };
+    },
+  });
+}

@@ -1,0 +1,236 @@
+import { describe, expect, it } from 'vitest';
+import { FILE_SCHEMA_VERSION } from '../../../vocabulary';
+import { documentActions } from '../calls/documents';
+import { previewActions } from '../calls/previews';
+import { Sources } from '../calls/sources';
+import { soundHash } from '../sounds/sound_hash';
+import { SoundStore } from '../sounds/sound_store';
+import { withPickedSound } from '../store/parts';
+import { ProjectStore } from '../store/store';
+import { Descriptors } from './descriptors';
+import { Documents, type Target } from './documents';
+import { bytesReader, MemoryWriter } from './memory';
+
+/** An engine without a browser. */
+function device() {
+  const store = new ProjectStore();
+  const sounds = new SoundStore(Promise.resolve(null));
+  const descriptors = new Descriptors();
+  const sources = new Sources(descriptors);
+  const documents = new Documents(store, sounds);
+  const actions = {
+    ...documentActions(documents, store, descriptors, sources, () => {}),
+    ...previewActions(store, documents, sources),
+  } as unknown as Record<string, (...args: unknown[]) => Promise<string>>;
+  const edit = (op: string, fields: object = {}) => store.applyEdit(JSON.stringify({ op, ...fields }));
+  const call = async (action: string, ...args: unknown[]) => JSON.parse(await actions[action](...args));
+  const open = (file: Uint8Array<ArrayBuffer>) => descriptors.offerReader(bytesReader(file));
+  store.loadProject('null');
+  return { store, sounds, descriptors, documents, actions, edit, call, open };
+}
+
+/** Two tracks, a note, and one sound: on an oscillator and in a step of its own. */
+async function filled() {
+  const bench = device();
+  const { store, sounds, edit } = bench;
+  const [{ id: slot, kitId }] = store.project.patterns;
+  for (const name of ['Kick', 'Keys']) {
+    edit('addTrack', { kitId, name, kind: 'voice', voiceType: 'poly', defaultNote: 'c4' });
+  }
+  const [kick, keys] = store.project.kits[kitId].order;
+  edit('setSlotName', { slot, name: 'Intro' });
+  edit('createStep', { slot, pad: keys, step: 3, span: 1, velocity: 0.7 });
+  edit('setKitParam', { pad: kick, name: 'gain', value: 0.3 });
+  edit('setKitParam', { pad: kick, name: 'padCompSidechain', value: keys });
+  const audio = Uint8Array.from({ length: 4000 }, (_, at) => at * 37);
+  const shape = { rate: 44100, channels: 2, frames: 1000, format: 'int16' } as const;
+  const hash = await soundHash(shape, audio);
+  await sounds.keep({ ...shape, hash, at: 1 }, audio);
+  store.land((project) => withPickedSound(project, kick, 1, { hash, name: 'Clap <b>👏</b>.wav' }));
+  edit('setStepOverrideParam', { slot, pad: keys, step: 3, name: 'osc2Sample', value: hash });
+  const targets: Record<string, Target> = {
+    project: { kind: 'project' },
+    kit: { kind: 'kit', id: kitId },
+    pattern: { kind: 'pattern', id: slot },
+    voice: { kind: 'voice', id: kick },
+  };
+  const file = async (kind: string) => {
+    const out = new MemoryWriter();
+    expect(await bench.documents.save(targets[kind], out)).toMatchObject({
+      ok: true,
+      lost: [],
+      bytes: out.bytes.length,
+    });
+    return out.bytes;
+  };
+  return { ...bench, slot, kitId, kick, keys, hash, audio, targets, file };
+}
+
+const KINDS = ['project', 'kit', 'pattern', 'voice'];
+
+describe('a file', () => {
+  it.each(KINDS)('of a %s is as long as it was said to be, and brings its sound to another device', async (kind) => {
+    const { documents, targets, file, hash, audio } = await filled();
+    const bytes = await file(kind);
+    expect(await documents.size(targets[kind])).toMatchObject({ ok: true, bytes: bytes.length });
+    const { call, open, sounds } = device();
+    expect(await call('fileOpen', open(bytes), `Folder/My ${kind}.v2.pelmatra-${kind}`)).toMatchObject({
+      ok: true,
+      kind,
+      dropped: [],
+      lost: [],
+    });
+    expect(await sounds.audio(hash)).toEqual(audio);
+  });
+
+  it('of a project gives back the same document and no question about changes', async () => {
+    const { store, file } = await filled();
+    const other = device();
+    other.edit('setProjectName', { name: 'Changed' });
+    const bytes = await file('project');
+    const { gen } = JSON.parse(other.store.snapshot('meta'));
+    expect(await other.call('fileOpen', other.open(bytes), '')).toEqual({ ok: true, kind: 'project', held: true });
+    expect(JSON.parse(other.store.snapshot('meta')).gen).toBe(gen);
+    expect(await other.call('fileOpenHeld', true)).toMatchObject({ ok: true, kind: 'project', kitId: null });
+    expect(other.store.saveProject()).toBe(store.saveProject());
+    expect(other.store.unsavedChanges()).toBe(false);
+    expect(await other.call('fileOpenHeld', true)).toMatchObject({ ok: false, error: 'nothing' });
+  });
+
+  it('lands in a pattern with its kit or without, as one entry each', async () => {
+    const { file } = await filled();
+    const [kit, pattern] = [await file('kit'), await file('pattern')];
+    const { store, call, open } = device();
+    const [{ id: slot, kitId }] = store.project.patterns;
+    expect(await call('fileImport', 'pattern', slot, open(pattern), '', false)).toMatchObject({
+      ok: true,
+      kitId: null,
+    });
+    expect(store.project.kits[kitId].order).toHaveLength(0);
+    const brought = await call('fileImport', 'pattern', slot, open(pattern), '', true);
+    expect(store.project.patterns[0]).toMatchObject({ name: 'Intro', kitId: brought.kitId });
+    expect(Object.keys(store.project.cells[slot])).toHaveLength(1);
+    // The same kit once more is no second kit.
+    expect(await call('fileImport', 'kit', slot, open(kit), '', false)).toMatchObject({ kitId: brought.kitId });
+    for (let entries = 0; entries < 3; entries++) store.undo();
+    expect(store.project.kitIndex).toHaveLength(1);
+    expect(await call('fileImport', 'kit', 'pat99', open(kit), '', false)).toEqual({ ok: false, gone: true });
+    for (const [kind, id] of [
+      ['kit', '?'],
+      ['voice', slot],
+    ]) {
+      expect(await call('fileImport', kind, id, open(kit), '', false)).toEqual({ misuse: expect.any(String) });
+    }
+  });
+
+  it('that cannot be written says why, and names sounds that stay behind', async () => {
+    const { call, descriptors, sounds, hash, kick, kitId } = await filled();
+    const full = new MemoryWriter();
+    full.write = async () => Promise.reject(Object.assign(new Error('x'), { name: 'QuotaExceededError' }));
+    expect(await call('fileSave', 'kit', kitId, descriptors.offerWriter(full))).toEqual({
+      ok: false,
+      error: 'failed',
+      message: 'The file could not be written: the storage is full.',
+    });
+    expect(await call('fileExportSize', 'voice', 'pad99')).toMatchObject({ ok: false, error: 'nothing' });
+    await expect(call('fileSave', 'song', '', descriptors.offerWriter(full))).rejects.toThrow('no kind of file');
+    await sounds.remove([hash]);
+    const lost = [{ hash, name: 'Clap <b>👏</b>.wav', error: 'missing', message: 'Its audio is not on this device.' }];
+    expect(await call('fileExportSize', 'voice', kick)).toMatchObject({ ok: true, lost });
+  });
+});
+
+describe('a file that is not what it should be', () => {
+  const put = (at: number, value: number) => (bytes: Uint8Array) => bytes.with(at, value);
+  it.each<[string, (bytes: Uint8Array) => Uint8Array, string, string]>([
+    ['empty', (bytes) => bytes.slice(0, 0), 'corrupt', 'This is not a Pelmatra file.'],
+    ['of another program', put(0, 0x52), 'corrupt', 'This is not a Pelmatra file.'],
+    ['of another kind', put(3, 0x4a), 'corrupt', 'This file holds a project, not a kit.'],
+    ['newer', put(4, FILE_SCHEMA_VERSION + 1), 'tooNew', 'This file was made by a newer version of the app.'],
+    ['cut in its document', (bytes) => bytes.slice(0, 400), 'corrupt', 'This file is damaged and cannot be opened.'],
+    ['flipped in its document', put(400, 0), 'corrupt', 'This file is damaged and cannot be opened.'],
+    ['full of promises', put(13, 0xff), 'corrupt', 'This file is damaged and cannot be opened.'],
+  ])('%s: one sentence, and nothing has changed', async (_what, spoilt, error, message) => {
+    const bytes = await (await filled()).file('kit');
+    const { store, sounds, call, open } = device();
+    const { project, generation } = store;
+    const answer = await call(
+      'fileImport',
+      'kit',
+      project.patterns[0].id,
+      open(Uint8Array.from(spoilt(bytes))),
+      '',
+      false,
+    );
+    expect(answer).toEqual({ ok: false, error, message: expect.stringContaining(message) });
+    expect([store.project, store.generation]).toEqual([project, generation]);
+    expect(await sounds.entries()).toEqual([]);
+  });
+
+  it('in its audio alone: the rest is there, the sound is named, and no other takes its hash', async () => {
+    const bytes = await (await filled()).file('voice');
+    const { sounds, call, open } = device();
+    const spoilt = bytes.with(bytes.length - 9, 1);
+    for (const file of [spoilt, bytes.slice(0, -9)]) {
+      const answer = await call('fileOpen', open(Uint8Array.from(file)), 'Kick');
+      expect(answer).toMatchObject({ ok: true, lost: [{ name: 'Clap <b>👏</b>.wav', error: expect.any(String) }] });
+    }
+    expect(await sounds.entries()).toEqual([]);
+  });
+});
+
+describe('a voice from a file', () => {
+  it('sounds on the track until it is put back, or stays as one entry', async () => {
+    const { store, file, call, actions, open, keys, kick } = await filled();
+    const voice = await file('voice');
+    const before = store.project;
+    expect(await call('previewVoice', keys, open(voice), '')).toEqual({ ok: true, dropped: [], lost: [] });
+    const pads = () => store.project.kits[store.project.kitIndex[0].id].pads;
+    expect(pads()[keys]).toMatchObject({ name: 'Keys', params: { gain: 0.3, padCompSidechain: '' } });
+    expect(store.settled).toBe(before);
+    expect(await call('previewVoice', keys, open(voice.slice(0, 90)), '')).toMatchObject({ ok: false });
+    expect(pads()[keys].params.gain).toBe(0.3);
+    await actions.endPreview(false);
+    expect(store.project).toBe(before);
+    await call('previewVoice', keys, open(voice), '');
+    await actions.endPreview(true);
+    store.undo();
+    expect(store.project).toBe(before);
+    expect(await call('previewVoice', 'pad99', open(voice), '')).toMatchObject({
+      ok: false,
+      message: expect.any(String),
+    });
+    expect(pads()[kick]).toBeDefined();
+  });
+
+  it('makes a track that the next pick replaces', async () => {
+    const { store, file, call, actions, open, kitId } = await filled();
+    const voice = await file('voice');
+    const picked = await call('previewVoiceIntoNewTrack', kitId, 'One', open(voice), '');
+    const again = await call('previewVoiceIntoNewTrack', kitId, 'Two', open(voice), '');
+    expect(again.pad).not.toBe(picked.pad);
+    const { order, pads } = store.project.kits[kitId];
+    expect(order).toHaveLength(3);
+    expect(pads[again.pad as 'pad1']).toMatchObject({
+      name: 'Two',
+      voiceName: 'Two',
+      params: { gain: 0.3, defaultNote: 'c4' },
+    });
+    await actions.endPreview(false);
+    expect(store.project.kits[kitId].order).toHaveLength(2);
+  });
+
+  it('becomes a step’s own sound, with a channel of its own only where there was none', async () => {
+    const { store, file, call, actions, open, slot, keys } = await filled();
+    const voice = await file('voice');
+    const override = (step: number) => store.project.cells[slot][keys][step]?.voiceOverride;
+    expect(await call('previewProgramIntoStep', slot, keys, 1, open(voice), '')).toMatchObject({ ok: true });
+    expect(override(1)).toMatchObject({ enabled: true, channelLevel: true, voice: { params: { gain: 0.3 } } });
+    await actions.endPreview(false);
+    expect(override(1)).toBeUndefined();
+    await call('previewProgramIntoStep', slot, keys, 3, open(voice), '');
+    expect(override(3)).toMatchObject({ enabled: true, voice: { params: { gain: 0.3 } } });
+    expect(override(3)).not.toHaveProperty('channelLevel');
+    expect(await call('previewProgramIntoStep', slot, keys, 99, open(voice), '')).toMatchObject({ ok: false });
+  });
+});
