@@ -4,7 +4,7 @@ import { EVENT } from '../events';
 import { apply, type Command } from './commands';
 import { CELL, cells, Listener, note, project, step } from './fixture';
 import type { Recorded, RecordedPoint } from './recorder';
-import { layPoint } from './take';
+import { layPoint, type TakeStore, Takes } from './take';
 
 const BAR = 16 * CELL;
 
@@ -98,6 +98,7 @@ describe('recorded knobs', () => {
     expect(placed()).toMatchObject([
       { target: 'filterFreq', t: 0, v: 0, since: null, steps: 16, beats: 4 },
       { target: 'filterFreq', t: 0.5, v: 1, since: 0 },
+      { kind: 'lift' },
     ]);
     expect(listener.heard.filter(({ kind }) => kind === EVENT.touch).map(({ args }) => args[2])).toEqual([1, 0]);
   });
@@ -115,7 +116,8 @@ describe('recorded knobs', () => {
     ...{ t, v: 1, since, near: 0.01, overdub, controller: false },
   });
   const laid = (strokes: RecordedPoint[]) =>
-    strokes.reduce<readonly CurvePoint[]>(layPoint, lane).map(({ t, v }) => [Math.round(t * 100) / 100, v]);
+    strokes.reduce<readonly CurvePoint[]>((old, one) => layPoint(old, one), lane).map(rounded);
+  const rounded = ({ t, v }: CurvePoint) => [Math.round(t * 100) / 100, v];
 
   test('a stroke replaces what it sweeps and keeps the rest in shape', () => {
     expect(laid([point(0.2, null), point(0.4, 0.2), point(0.6, 0.4)])).toEqual([
@@ -133,6 +135,22 @@ describe('recorded knobs', () => {
       [0.69, 0.5],
       [0.7, 1],
     ]);
+  });
+
+  test.each([
+    ['within the loop', [0.2, 0.5, 0.8], [0.19, 0.2, 0.5, 0.8], [0.8, 0.2, 0.5, 0.8]],
+    ['over its end', [0.6, 0.9, 0.3], [0.3, 0.59, 0.6, 0.9], [0.3, 0.3, 0.6, 0.9]],
+  ])('the first sweep of a lane, %s, stays where the hand has left it', (_, places, at, values) => {
+    let points: readonly CurvePoint[] = [];
+    const store = {
+      recordLanePoints(_pattern, _track, _target, change) {
+        points = change(points);
+        return 1;
+      },
+    } as TakeStore;
+    const swept = places.map((t, n) => ({ ...point(t, n === 0 ? null : places[n - 1]), v: t }));
+    new Takes().drain([...swept, { kind: 'lift', stroke: 1 }], store);
+    expect(points.map(rounded)).toEqual(at.map((t, n) => [t, values[n]]));
   });
 
   test('overdub joins the old points', () => {

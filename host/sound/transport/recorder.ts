@@ -62,7 +62,12 @@ export interface RecordedPoint {
   /** Moved by a controller: its stroke is an undo step of its own. An on-screen knob has marked its own already. */
   readonly controller: boolean;
 }
-export type Recorded = RecordedNote | RecordedLength | RecordedPoint;
+/** The hand has let go: that stroke has no more points. */
+export interface RecordedLift {
+  readonly kind: 'lift';
+  readonly stroke: number;
+}
+export type Recorded = RecordedNote | RecordedLength | RecordedPoint | RecordedLift;
 
 /** What the recorder has to know of the run. */
 export interface Run {
@@ -233,7 +238,12 @@ export class Recorder {
   }
 
   endPoint(track: TrackId, param: number, now: number): void {
-    if (this.strokes.delete(`${track} ${param}`)) this.touch(track, param, 2, false, now);
+    const key = `${track} ${param}`;
+    const stroke = this.strokes.get(key);
+    if (!stroke) return;
+    this.strokes.delete(key);
+    this.placed.push({ kind: 'lift', stroke: stroke.number });
+    this.touch(track, param, 2, false, now);
   }
 
   /** Ends the take. Notes still held keep the length they have reached. */

@@ -34,9 +34,16 @@ export interface TakeStore {
   ): number;
 }
 
-/** Remembers which stored note belongs to which key, until its length is known. */
+/** A stroke into a lane that held nothing: where it began, and its latest point. */
+interface FirstStroke {
+  readonly from: number;
+  latest: RecordedPoint;
+}
+
+/** Remembers which stored note belongs to which key, until its length is known, and what strokes fill empty lanes. */
 export class Takes {
   private readonly held = new Map<number, readonly [PatternId, TrackId, NoteId]>();
+  private readonly first = new Map<number, FirstStroke>();
 
   /** Whether the store has changed. */
   drain(recorded: readonly Recorded[], store: TakeStore): boolean {
@@ -57,16 +64,51 @@ export class Takes {
       this.held.delete(one.take);
       return note !== undefined && store.recordNoteLength(...note, one.length) > 0;
     }
-    const begins = one.controller && one.since === null;
-    return store.recordLanePoints(one.pattern, one.track, one.target, (old) => layPoint(old, one), begins) > 0;
+    if (one.kind === 'lift') {
+      const rest = this.restOf(one.stroke);
+      this.first.delete(one.stroke);
+      return rest !== null && this.layPoint(rest, store);
+    }
+    return this.layPoint(one, store);
   }
+
+  private layPoint(one: RecordedPoint, store: TakeStore): boolean {
+    const { stroke, pattern, track, target, since, t } = one;
+    const lay = (old: readonly CurvePoint[]) => {
+      if (since === null && old.length === 0) this.first.set(stroke, { from: t, latest: one });
+      const first = this.first.get(stroke);
+      if (first) first.latest = one;
+      return layPoint(old, one, first !== undefined);
+    };
+    const changed = store.recordLanePoints(pattern, track, target, lay, one.controller && since === null) > 0;
+    const from = this.first.get(stroke)?.from;
+    // Come round to its beginning, it goes on over a lane that has something to keep.
+    if (from !== undefined && since !== null && sweeps(since, t, from)) this.first.delete(stroke);
+    return changed;
+  }
+
+  /** The first sweep of a lane leaves its last value standing until the loop is back where it began. */
+  private restOf(stroke: number): RecordedPoint | null {
+    const first = this.first.get(stroke);
+    if (!first) return null;
+    const { from, latest } = first;
+    const t = from - latest.near;
+    const left = t - latest.t + (latest.t >= from ? 1 : 0);
+    return t > 0 && left > latest.near ? { ...latest, t, since: latest.t } : null;
+  }
+}
+
+/** Whether a stroke has swept the place `at` on its way from `since` to `t`. The lane may have come round in between. */
+function sweeps(since: number, t: number, at: number, near = 0): boolean {
+  return since <= t ? at > since && at <= t + near : at > since || at <= t + near;
 }
 
 /**
  * A stroke replaces what it has swept, from its first point to its latest; a point with the old value at either end keeps
- * the rest of the lane in shape. Under overdub the old points stay and the new ones join them.
+ * the rest of the lane in shape, unless all that lies there is `own`. Under overdub the old points stay and the new ones
+ * join them.
  */
-export function layPoint(points: readonly CurvePoint[], recorded: RecordedPoint): readonly CurvePoint[] {
+export function layPoint(points: readonly CurvePoint[], recorded: RecordedPoint, own = false): readonly CurvePoint[] {
   const { t, v, since, near, overdub } = recorded;
   const point: CurvePoint = { t, v, b: 0 };
   if (overdub) return lanePointsAsStored([...points.filter((old) => Math.abs(old.t - t) >= near), point]);
@@ -75,13 +117,11 @@ export function layPoint(points: readonly CurvePoint[], recorded: RecordedPoint)
   const after = t + near;
   const isSwept = (old: CurvePoint) => {
     if (since === null) return old.t >= before && old.t <= after;
-    // The lane may have come round since the point before.
-    const passed = since <= t ? old.t > since && old.t <= after : old.t > since || old.t <= after;
-    return passed || (old.t === since && Math.abs(t - since) < near);
+    return sweeps(since, t, old.t, near) || (old.t === since && Math.abs(t - since) < near);
   };
   const laid = [...points.filter((old) => !isSwept(old)), point];
   const old = (at: number) => curveValueAt(points, at) ?? v;
-  if (points.length > 0) {
+  if (points.length > 0 && !own) {
     if (since === null && before > 0) laid.push({ t: before, v: old(before), b: 0 });
     if (after < LANE_T_MAX) laid.push({ t: after, v: old(after), b: 0 });
   }
