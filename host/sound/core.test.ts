@@ -234,14 +234,19 @@ describe('voices', () => {
     expect(loudest(sound, 30000)).toBeCloseTo(loudest(sound, 6000, 11000), 2);
   });
 
-  test('a saw at 5 kHz folds nothing back above -80 dB', () => {
-    const params: ParamMap = { ...SINE, osc1Type: 'saw', osc1FixedPitch: true, osc1Freq: 5000 };
+  const bare = { osc2Type: 'sine', osc2FixedPitch: true, osc2Gain: 0, osc2ModDepth: 1 };
+  test.each<[string, number, ParamMap]>([
+    ['a saw at 5 kHz', 5000, { osc1Freq: 5000 }],
+    ['one that is restarted there', 5000, { ...bare, osc1Freq: 8700, osc2Freq: 5000, osc2Mod: 'sync1' }],
+    ['a bass whose phase is moved', 110, { ...bare, osc1Freq: 110, osc2Freq: 110, osc2Mod: 'pm1', osc2ModDepth: 3 }],
+  ])('%s has no false tone above -80 dB', (_, pitch, more) => {
+    const params: ParamMap = { ...SINE, osc1Type: 'saw', osc1FixedPitch: true, ...more };
     const magnitudes = spectrum(new Table([{ params }]).note(1, 0, 60).render(48000), 24000);
     const top = Math.max(...magnitudes);
     const width = 48000 / 16384;
     const between = magnitudes.filter((_, k) => {
       const hertz = k * width;
-      return hertz > 20 && Math.abs(hertz - 5000 * Math.round(hertz / 5000)) > 8 * width;
+      return hertz > 20 && hertz < 20000 && Math.abs(hertz - pitch * Math.round(hertz / pitch)) > 8 * width;
     });
     expect(Math.max(...between) - top).toBeLessThan(-80);
   });

@@ -5,6 +5,7 @@
 import { OSC_TYPE_IDS } from '../../../vocabulary/index';
 import { TAU } from '../maths';
 import { otherWave, RUN, run } from './buffers';
+import { CORNER } from './corner';
 import { copyAt, SAW, SINE, SQUARE, TABLE, TRIANGLE } from './tables';
 
 const HALF = TABLE / 2;
@@ -14,50 +15,73 @@ const PER_RADIAN = TABLE / TAU;
 export class CyclicState {
   /** In points of the table. */
   readonly phases: Float64Array;
-  /** Phase of the run that another oscillator restarts, the frame it holds back, and its own feedback. */
+  /**
+   * Of the run that another oscillator restarts, in cycles: its phase, where all that moves it has put the last frame, its
+   * own feedback, and what is still to come of the corners it has rounded.
+   */
   readonly syncedPhases: Float64Array;
-  readonly heldBack: Float64Array;
+  readonly syncedPlaces: Float64Array;
   readonly syncedLast: Float64Array;
   readonly syncedFedBack: Float64Array;
+  readonly tails: Float32Array;
   /** The last output, and what of it all feeds back. */
   readonly last: Float64Array;
   readonly fedBack: Float64Array;
   /** The pitch copy read last, -2 for none yet. */
   readonly copies: Int8Array;
+  /** Where the phase is bent: the copy of the quicker half, and the highest speeds in this and in the last `WATCH`. */
+  readonly quickCopies: Int8Array;
+  readonly tops: Float64Array;
+  readonly formerTops: Float64Array;
+  readonly watched: Float64Array;
 
   constructor(count: number) {
     this.phases = new Float64Array(count);
     this.syncedPhases = new Float64Array(count);
-    this.heldBack = new Float64Array(count);
+    this.syncedPlaces = new Float64Array(count);
+    this.tails = new Float32Array(count * CORNER);
     this.syncedLast = new Float64Array(count);
     this.syncedFedBack = new Float64Array(count);
     this.last = new Float64Array(count);
     this.fedBack = new Float64Array(count);
     this.copies = new Int8Array(count);
+    this.quickCopies = new Int8Array(count);
+    this.tops = new Float64Array(count);
+    this.formerTops = new Float64Array(count);
+    this.watched = new Float64Array(count);
   }
 
   /** `turn` is the place in the cycle, 0..1. */
   start(i: number, turn: number): void {
     this.phases[i] = turn * TABLE;
-    this.syncedPhases[i] = turn * TABLE;
-    this.heldBack[i] = 0;
+    this.syncedPhases[i] = turn;
+    this.syncedPlaces[i] = turn;
+    this.tails.fill(0, i * CORNER, (i + 1) * CORNER);
     this.syncedLast[i] = 0;
     this.syncedFedBack[i] = 0;
     this.last[i] = 0;
     this.fedBack[i] = 0;
     this.copies[i] = -2;
+    this.tops[i] = 0;
+    this.formerTops[i] = 0;
+    this.watched[i] = 0;
   }
 
   /** Lets `to` go on from where `i` stands. */
   copy(i: number, to: number): void {
     this.phases[to] = this.phases[i];
     this.syncedPhases[to] = this.syncedPhases[i];
-    this.heldBack[to] = this.heldBack[i];
+    this.syncedPlaces[to] = this.syncedPlaces[i];
+    this.tails.copyWithin(to * CORNER, i * CORNER, (i + 1) * CORNER);
     this.syncedLast[to] = this.syncedLast[i];
     this.syncedFedBack[to] = this.syncedFedBack[i];
     this.last[to] = this.last[i];
     this.fedBack[to] = this.fedBack[i];
     this.copies[to] = this.copies[i];
+    this.quickCopies[to] = this.quickCopies[i];
+    this.tops[to] = this.tops[i];
+    this.formerTops[to] = this.formerTops[i];
+    this.watched[to] = this.watched[i];
   }
 }
 
@@ -206,7 +230,11 @@ export function renderWave(state: CyclicState, i: number, out: Float32Array, fro
   }
   if (simple) single(out, from, to, first[copy], phases, i, true);
   else double(out, from, to, copy, phases, i, true);
-  if (!fades) return;
+  if (fades) fadeOver(out, from, to);
+}
+
+/** What the pitch copies before this one play, in `otherWave`, gives way to what they play now. */
+function fadeOver(out: Float32Array, from: number, to: number): void {
   const share = 1 / (to - from);
   for (let n = from, old = 1; n < to; n++) {
     old -= share;
@@ -277,8 +305,6 @@ export const BACK = 1;
 export const PACE = 2;
 /** The highest speed of the phase, in cycles per frame. */
 export const TOP_SPEED = 3;
-let quickCopy = 0;
-let calmCopy = 0;
 
 /** Works out `bent` from Pd, Feedback and all that moves the phase (in radians) or its speed. */
 export function bendCycle(from: number, to: number, moves: Float32Array | null, factors: Float32Array | null): void {
@@ -298,11 +324,23 @@ export function bendCycle(from: number, to: number, moves: Float32Array | null, 
   bent[TOP_SPEED] = top * most * (1 + 2 * feedback);
 }
 
-/** Sidebands may lie anywhere: where none fits, the bare sine stands in for the wave. */
-function chooseCopies(): void {
-  const turning = bent[TURNING];
-  quickCopy = Math.max(copyAt((bent[TOP_SPEED] * HALF) / turning), 0);
-  calmCopy = Math.max(copyAt((bent[TOP_SPEED] * HALF) / (TABLE - turning)), 0);
+/** Frames over which the highest speed counts: a period of the slowest oscillator that bends another. */
+const WATCH = 2400;
+
+/**
+ * Lets `bent` stand for the top speed of a while, not of this stretch alone: what moves the phase is quick and slow within
+ * each of its own cycles, and pitch copies that followed it there would fizz.
+ */
+export function keepTop(state: CyclicState, i: number, frames: number): void {
+  const { tops, formerTops, watched } = state;
+  watched[i] += frames;
+  if (watched[i] > WATCH) {
+    watched[i] = 0;
+    formerTops[i] = tops[i];
+    tops[i] = 0;
+  }
+  tops[i] = Math.max(tops[i], bent[TOP_SPEED]);
+  bent[TOP_SPEED] = Math.max(tops[i], formerTops[i]);
 }
 
 /** A wave whose phase others move, whose speed they multiply, which feeds back on itself and whose cycle is bent. */
@@ -319,9 +357,34 @@ export function renderBentWave(
     out.fill(0, from, to);
     return;
   }
+  const { copies, quickCopies } = state;
   bendCycle(from, to, moves, factors);
-  chooseCopies();
-  state.copies[i] = calmCopy;
+  keepTop(state, i, to - from);
+  // Sidebands may lie anywhere: where none fits, the bare sine stands in for the wave.
+  const turning = bent[TURNING];
+  const quick = Math.max(copyAt((bent[TOP_SPEED] * HALF) / turning), 0);
+  const calm = Math.max(copyAt((bent[TOP_SPEED] * HALF) / (TABLE - turning)), 0);
+  const fades = copies[i] >= 0 && (copies[i] !== calm || quickCopies[i] !== quick);
+  if (fades) readBent(state, i, otherWave, from, to, moves, factors, quickCopies[i], copies[i], false);
+  readBent(state, i, out, from, to, moves, factors, quick, calm, true);
+  copies[i] = calm;
+  quickCopies[i] = quick;
+  if (fades) fadeOver(out, from, to);
+}
+
+/** Reads the bent cycle from the copies of its quicker and its calmer half, and stays where it has got to when it `keeps`. */
+function readBent(
+  state: CyclicState,
+  i: number,
+  out: Float32Array,
+  from: number,
+  to: number,
+  moves: Float32Array | null,
+  factors: Float32Array | null,
+  quickCopy: number,
+  calmCopy: number,
+  keeps: boolean,
+): void {
   const quickOne = first[quickCopy];
   const calmOne = first[calmCopy];
   const quickTwo = second[quickCopy];
@@ -369,6 +432,7 @@ export function renderBentWave(
     speed += slope;
     phase -= TABLE * Math.floor(phase / TABLE);
   }
+  if (!keeps) return;
   state.phases[i] = phase;
   state.last[i] = last;
   state.fedBack[i] = fedBack;
@@ -392,120 +456,5 @@ export function markRestarts(
     phase += pace;
     speed += slope;
     phase -= TABLE * Math.floor(phase / TABLE);
-  }
-}
-
-/** The bent cycle at a place, for the few frames at which it is restarted. */
-function valueAt(place: number): number {
-  const turning = bent[TURNING];
-  const q = place - TABLE * Math.floor(place / TABLE);
-  const quick = q < turning;
-  const copy = quick ? quickCopy : calmCopy;
-  const p = quick ? (q * HALF) / turning : HALF + ((q - turning) * HALF) / (TABLE - turning);
-  return mixed(first[copy], second[copy], p);
-}
-
-function mixed(one: Float32Array, two: Float32Array, place: number): number {
-  const gain = reads[GAIN_TO];
-  const k = place | 0;
-  const value = one[k] + (one[k + 1] - one[k]) * (place - k);
-  if (gain === 0) return value;
-  const shifted = place + reads[SHIFT_TO];
-  const p = shifted >= TABLE ? shifted - TABLE : shifted;
-  const m = p | 0;
-  return (blends ? 1 - gain : 1) * value + gain * (two[m] + (two[m + 1] - two[m]) * (p - m));
-}
-
-/**
- * The run that restarts wherever it is told, laid over `out` by the sync's depth. The step at a restart is spread over the
- * frame before and the one behind, so this run comes one frame late. A `soft` restart waits for the second half of the
- * cycle. All that bends the free run bends this one too.
- */
-export function renderSyncedWave(
-  state: CyclicState,
-  i: number,
-  out: Float32Array,
-  from: number,
-  to: number,
-  marks: Float32Array,
-  soft: boolean,
-  moves: Float32Array | null,
-  factors: Float32Array | null,
-): void {
-  if (Math.max(run[RUN.speed], run[RUN.speedTo]) > 0.45) return;
-  bendCycle(from, to, moves, factors);
-  chooseCopies();
-  const quickOne = first[quickCopy];
-  const calmOne = first[calmCopy];
-  const quickTwo = second[quickCopy];
-  const calmTwo = second[calmCopy];
-  const turning = bent[TURNING];
-  const quickPace = HALF / turning;
-  const calmPace = HALF / (TABLE - turning);
-  const back = bent[BACK];
-  const pace = bent[PACE];
-  const bends = turning < HALF || back !== 0 || moves !== null;
-  const gives = blends ? 1 : 0;
-  const gain = reads[GAIN_TO];
-  const shift = reads[SHIFT_TO];
-  const slope = ((run[RUN.speedTo] - run[RUN.speed]) * TABLE) / (to - from);
-  let phase = state.syncedPhases[i];
-  let speed = run[RUN.speed] * TABLE;
-  let held = state.heldBack[i];
-  let last = state.syncedLast[i];
-  let fedBack = state.syncedFedBack[i];
-  for (let n = from; n < to; n++) {
-    const move = back * fedBack + (moves === null ? 0 : moves[n] * PER_RADIAN);
-    const advance = factors === null ? speed : speed * factors[n];
-    let ahead = 0;
-    let behind = 0;
-    const since = marks[n];
-    if (since >= 0 && (!soft || phase > HALF)) {
-      const step = valueAt(move) - valueAt(phase - since * advance + move);
-      ahead = 0.5 * step * since * since;
-      behind = -0.5 * step * (1 - since) * (1 - since);
-      phase = since * advance;
-    }
-    otherWave[n] = held + ahead;
-    let q = phase;
-    let quick = true;
-    if (bends) {
-      q += move;
-      q -= TABLE * Math.floor(q / TABLE);
-      quick = q < turning;
-      q = quick ? q * quickPace : HALF + (q - turning) * calmPace;
-    }
-    const one = quick ? quickOne : calmOne;
-    const k = q | 0;
-    const a = one[k];
-    let value = a + (one[k + 1] - a) * (q - k);
-    if (gain !== 0) {
-      const two = quick ? quickTwo : calmTwo;
-      q += shift;
-      if (q >= TABLE) q -= TABLE;
-      const m = q | 0;
-      const b = two[m];
-      value = (1 - gives * gain) * value + gain * (b + (two[m + 1] - b) * (q - m));
-    }
-    held = value + behind;
-    fedBack += pace * (0.5 * (value + last) - fedBack);
-    last = value;
-    phase += advance;
-    speed += slope;
-    if (factors !== null) phase -= TABLE * Math.floor(phase / TABLE);
-    else if (phase >= TABLE) phase -= TABLE;
-  }
-  state.syncedPhases[i] = phase;
-  state.heldBack[i] = held;
-  state.syncedLast[i] = last;
-  state.syncedFedBack[i] = fedBack;
-  let depth = run[RUN.depth];
-  const depthStep = (run[RUN.depthTo] - depth) / (to - from);
-  if (depth >= 1 && depthStep === 0) for (let n = from; n < to; n++) out[n] = otherWave[n];
-  else {
-    for (let n = from; n < to; n++) {
-      depth += depthStep;
-      out[n] += (otherWave[n] - out[n]) * depth;
-    }
   }
 }

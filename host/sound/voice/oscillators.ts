@@ -34,21 +34,13 @@ import {
   SPED,
   SYNC,
 } from './cross';
-import {
-  addWave,
-  CyclicState,
-  chooseWave,
-  markRestarts,
-  renderBentWave,
-  renderSyncedWave,
-  renderWave,
-  singleWave,
-} from './cyclic';
+import { addWave, CyclicState, chooseWave, markRestarts, renderBentWave, renderWave, singleWave } from './cyclic';
 import { centre, fold } from './fold';
 import { NoiseState, renderNoise } from './noise';
 import { OSCILLATORS, Pitch } from './pitch';
 import { type Region, resolveRegion } from './region';
 import { renderSample, SamplerState } from './sampler';
+import { renderSyncedWave } from './synced';
 import { Unison } from './unison';
 import { renderWavetable } from './wavetable';
 
@@ -488,7 +480,7 @@ export class Oscillators {
     }
     run[RUN.depth] = syncDepths[2 * k];
     run[RUN.depthTo] = syncDepths[2 * k + 1];
-    renderSyncedWave(cyclic, j, wave, from, to, restarts[k], (comes & SOFTLY) !== 0, moves, factors);
+    renderSyncedWave(cyclic, j, type, wave, from, to, restarts[k], (comes & SOFTLY) !== 0, moves, factors);
     return false;
   }
 

@@ -5,7 +5,7 @@
 import { TAU } from '../maths';
 import { cubic, type Wavetable } from '../samples';
 import { otherWave, RUN, run } from './buffers';
-import { BACK, bendCycle, bent, type CyclicState, PACE, TOP_SPEED, TURNING } from './cyclic';
+import { BACK, bendCycle, bent, type CyclicState, keepTop, PACE, TOP_SPEED, TURNING } from './cyclic';
 import { TABLE, TOP } from './tables';
 
 const HALF = TABLE / 2;
@@ -66,6 +66,7 @@ export function renderWavetable(
     return;
   }
   bendCycle(from, to, moves, factors);
+  keepTop(state, i, to - from);
   const turning = bent[TURNING];
   const quickPace = HALF / turning;
   const calmPace = HALF / (TABLE - turning);

@@ -87,6 +87,9 @@ function machineParams(params: ParamMap, from: ParamValue | undefined, to: PadTy
   return changes;
 }
 
+/** The Level of a new poly track: three notes at full velocity stay clear of the kit's clipping. */
+const CHORD_LEVEL = 0.3;
+
 export function newPad(id: TrackId, name: string, machine: PadType, kind: 'voice' | 'midi', defaultNote: string): Pad {
   const params = { ...PAD_PARAM_DEFAULTS.base, ...machineParams(PAD_PARAM_DEFAULTS.base, 'drum', machine) };
   return padRecord({
@@ -94,6 +97,7 @@ export function newPad(id: TrackId, name: string, machine: PadType, kind: 'voice
     params: {
       ...params,
       padType: kind === 'midi' ? 'midi' : machine,
+      ...(machine === 'poly' ? { gain: CHORD_LEVEL } : null),
       ...(kind === 'midi' ? { padPreviousVoiceType: machine } : null),
       defaultNote,
     },
