@@ -112,18 +112,23 @@ export class Echo {
     goal[6] = onePole(Math.max(5, knobs.highpass), rate);
     this.wanted[0] = frames;
     this.wanted[1] = right;
-    if (!this.fresh) return;
-    this.route = knobs.route;
+    if (this.fresh) this.settle();
+    this.fresh = false;
+  }
+
+  /** Everything is where it was going. */
+  private settle(): void {
+    const { goal, wanted } = this;
+    this.route = this.knobs.route;
     this.through = 1;
     this.now.set(goal);
-    this.lengths.set(this.wanted);
-    this.oldLengths.set(this.wanted);
-    this.sliding.set(this.wanted);
+    this.lengths.set(wanted);
+    this.oldLengths.set(wanted);
+    this.sliding.set(wanted);
     this.speeds.fill(0);
     this.wow = goal[4];
     this.bending = false;
     this.fade = 0;
-    this.fresh = false;
   }
 
   /** In place, wet alone. */
@@ -333,6 +338,8 @@ export class Echo {
   }
 
   skip(frames: number): void {
+    // Nobody hears tape slide while it is silent.
+    this.settle();
     const next = this.phase + frames / this.rate;
     this.phase = next - 10 * Math.floor(next / 10);
   }

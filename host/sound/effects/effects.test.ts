@@ -217,6 +217,27 @@ test('a repeat that lies minutes away is waited for, whatever was played before'
   expect(ordeal(rate, 0, 0, 2, render).highest).toBeGreaterThan(0.2);
 });
 
+const QUARTER = SYNC_DIVISIONS.findIndex(({ beats }) => beats === 1);
+
+test.each<[string, 'reverb' | 'delay', ParamMap, number, number]>([
+  ['the repeat of a tape', 'delay', { delayType: 'tape', delayTimeSync: 1, delayTimeSyncDiv: QUARTER }, 999, 1002],
+  ['a plate', 'reverb', { reverbType: 'plate', reverbPre: 0 }, 0, 5],
+  ['a gated one', 'reverb', { reverbType: 'gated', reverbPre: 0 }, 0, 5],
+])('after a rest %s comes in time', (_, part, stored, earliest, latest) => {
+  const { chain, render } = kit(48000, { insertType: 'none', ...stored }, part);
+  chain.setTempo(60);
+  ordeal(48000, 0, 0, 1, render);
+  const heard: number[] = [];
+  for (let n = 0; n < 800; n++) {
+    const block = new Float32Array(64).fill(n === 0 ? 0.5 : 0);
+    render(block, block.slice());
+    heard.push(...block);
+  }
+  const milliseconds = heard.findIndex((x) => Math.abs(x) > 0.005) / 48;
+  expect(milliseconds).toBeGreaterThanOrEqual(earliest);
+  expect(milliseconds).toBeLessThan(latest);
+});
+
 test('nothing passes the ceiling of the limiter, and what stays below is only late', () => {
   const { chain, render } = kit(
     48000,

@@ -41,7 +41,7 @@ const PLATE: Room = {
   lines: [24.13, 27.71, 31.07, 34.39, 37.93, 41.31, 45.77, 49.11],
   allpasses: [9.31, 12.73, 10.57, 14.21, 11.39, 13.43, 8.69, 15.07],
   echoes: [],
-  echoLevel: 0,
+  echoLevel: 1,
   tailLevel: 1,
   smear: 0.5,
 };
