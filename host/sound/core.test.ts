@@ -185,6 +185,11 @@ describe('voices', () => {
   test.each([
     ['stolen', { ...SINE, voiceMode: 2 }, (table: Table) => table.note(1, 48000, 48).note(1, 48500, 50)],
     ['let go', SINE, (table: Table) => table.core.post(48000, EVENT.noteOff, 1, 40)],
+    [
+      'let go with the shortest release',
+      { ...SINE, voiceRelease: 0.001 },
+      (table: Table) => table.core.post(48160, EVENT.noteOff, 1, 40),
+    ],
     ['cut', SINE, (table: Table) => table.core.post(48000, EVENT.releaseAll, 0, 240)],
     [
       'taken over by a louder note',

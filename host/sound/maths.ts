@@ -205,6 +205,11 @@ export function gainToDb(gain: number): number {
   return log2(gain) * LOG2_TO_DB;
 }
 
+/** The way from 0 to 1 that sets out and arrives softly: what fades along it makes no tick. */
+export function eased(x: number): number {
+  return x * x * (3 - 2 * x);
+}
+
 function mix(h: number, word: number): number {
   let k = Math.imul(word, 0xcc9e2d51);
   k = (k << 15) | (k >>> 17);

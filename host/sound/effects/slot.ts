@@ -2,11 +2,11 @@
  * The place an effect sits in: it blends wet and dry, fades from the old effect to the new one when the type changes, and
  * lets an effect rest that nobody has fed or heard for longer than it can remember.
  */
-import { blend, fadeIn, share } from '../filters/filter';
+import { blend, fadeIn, share, takeOver } from '../filters/filter';
 import { EFFECT } from '../slots';
 import { type Effect, isSounding, KNOB_COUNT, STRETCH } from './effect';
 
-const FADE_SECONDS = 0.005;
+const FADE_SECONDS = 0.01;
 /** Longer than any effect remembers, in frames. */
 const FOR_GOOD = 1e12;
 
@@ -209,8 +209,8 @@ export class EffectSlot {
     this.renderMixed(this.effect, left, right, from, to);
     share[0] = 1 - this.fade / this.fadeFrames;
     share[1] = 1 / this.fadeFrames;
-    blend(left, oldLeft, from, frames);
-    if (right !== null) blend(right, oldRight, from, frames);
+    takeOver(left, oldLeft, from, frames);
+    if (right !== null) takeOver(right, oldRight, from, frames);
     this.fade = Math.max(0, this.fade - frames);
     if (this.fade === 0) this.endFade();
   }

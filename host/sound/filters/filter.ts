@@ -4,6 +4,7 @@
  * filter's Mix lets through is the voice filter's affair.
  */
 
+import { eased } from '../maths';
 import { FILTER } from '../slots';
 
 /** The longest stretch that is rendered in one go. */
@@ -82,14 +83,25 @@ export function blend(io: Float32Array, other: Float32Array, from: number, frame
   }
 }
 
+/** The same for what takes the place of `other`: softly, since both sound in full. */
+export function takeOver(io: Float32Array, other: Float32Array, from: number, frames: number): void {
+  const step = share[1];
+  let way = share[0];
+  for (let i = 0; i < frames; i++) {
+    way = Math.min(1, way + step);
+    io[from + i] = other[i] + eased(way) * (io[from + i] - other[i]);
+  }
+}
+
 /** Lets a sound in, and leaves in `share` how much of it has got through. */
 export function fadeIn(left: Float32Array, right: Float32Array | null, from: number, to: number): void {
   const step = share[1];
   let level = share[0];
   for (let i = from; i < to; i++) {
     level = Math.min(1, level + step);
-    left[i] *= level;
-    if (right !== null) right[i] *= level;
+    const heard = eased(level);
+    left[i] *= heard;
+    if (right !== null) right[i] *= heard;
   }
   share[0] = level;
 }

@@ -5,13 +5,13 @@
 import { FILTER_TYPE_IDS } from '../../../vocabulary/index';
 import { Allpass } from './allpass';
 import { Comb } from './comb';
-import { blend, type FilterUnit, fadeIn, KNOB, KNOB_COUNT, STRETCH, share } from './filter';
+import { blend, type FilterUnit, fadeIn, KNOB, KNOB_COUNT, STRETCH, share, takeOver } from './filter';
 import { Formant } from './formant';
 import { Ladder } from './ladder';
 import { Modal } from './modal';
 import { StateVariable } from './state_variable';
 
-const FADE_SECONDS = 0.005;
+const FADE_SECONDS = 0.01;
 
 /** Shared by all voices: the input, while a unit works in place. */
 const dryLeft = new Float32Array(STRETCH);
@@ -233,8 +233,8 @@ export class VoiceFilter {
     this.renderMixed(this.unit, left, right, from, to);
     share[0] = 1 - this.fade / this.fadeFrames;
     share[1] = 1 / this.fadeFrames;
-    blend(left, oldLeft, from, frames);
-    if (right !== null) blend(right, oldRight, from, frames);
+    takeOver(left, oldLeft, from, frames);
+    if (right !== null) takeOver(right, oldRight, from, frames);
     this.fade = Math.max(0, this.fade - frames);
     if (this.fade === 0) this.endFade();
   }

@@ -2,11 +2,21 @@
  * The envelope that shapes every voice, and every ADSR modulator: attack, hold, decay, sustain, release. A stage reaches
  * its goal exactly at its time; what a knob changes meanwhile alters its pace, never its place.
  */
-import { exp, exp2At } from '../maths';
+import { eased, exp, exp2At } from '../maths';
 
 export const STAGE = { off: 0, attack: 1, hold: 2, decay: 3, sustain: 4, release: 5 } as const;
 
-export const ENV = { attack: 0, hold: 1, decay: 2, sustain: 3, release: 4, curve: 5, shot: 6, loudness: 7 } as const;
+export const ENV = {
+  attack: 0,
+  hold: 1,
+  decay: 2,
+  sustain: 3,
+  release: 4,
+  curve: 5,
+  shot: 6,
+  loudness: 7,
+  soft: 8,
+} as const;
 
 /** Longest stretch that is drawn as a straight line, in frames. */
 const STEP = 16;
@@ -22,9 +32,10 @@ export class Envelope {
 
   /**
    * Times in frames, Sustain and Curve, by `ENV`. A shot runs through whatever the gate does: it holds, then decays to
-   * its sustain, which has to be 0. Loudness scales what is rendered.
+   * its sustain, which has to be 0. Loudness scales what is rendered. A release sets out softly, over as many frames, and
+   * is never shorter: a low note that broke off would tick.
    */
-  readonly knobs = new Float64Array([0, 0, 0, 0, 0, 0, 0, 1]);
+  readonly knobs = new Float64Array([0, 0, 0, 0, 0, 0, 0, 1, 0]);
   private bend = 0;
   private bendOver = 1;
   private curve = -1;
@@ -103,7 +114,7 @@ export class Envelope {
         time = this.knobs[ENV.decay];
         break;
       case STAGE.release:
-        time = this.knobs[ENV.release];
+        time = Math.max(this.knobs[ENV.release], this.knobs[ENV.soft]);
         break;
       case STAGE.sustain:
         this.level = this.knobs[ENV.sustain];
@@ -140,7 +151,10 @@ export class Envelope {
     }
     scratch[0] = -this.bend * progress * LOG2_E;
     exp2At(scratch, 0);
-    const covered = (1 - scratch[0]) * this.bendOver;
+    let covered = (1 - scratch[0]) * this.bendOver;
+    if (stage === STAGE.release && knobs[ENV.soft] > 0) {
+      covered *= eased(Math.min(1, progress * Math.max(1, knobs[ENV.release] / knobs[ENV.soft])));
+    }
     const goal = stage === STAGE.decay ? knobs[ENV.sustain] : 0;
     this.level = this.from + (goal - this.from) * covered;
   }

@@ -12,7 +12,7 @@ import {
 import { Shaper } from '../effects/shaper';
 import { KNOB_COUNT } from '../filters/filter';
 import { VoiceFilter } from '../filters/voice_filter';
-import { exp2At, hash32 } from '../maths';
+import { eased, exp2At, hash32 } from '../maths';
 import { ENV, Envelope } from '../modulation/envelope';
 import type { Modulators } from '../modulation/modulators';
 import type { Sound, Wavetable } from '../samples';
@@ -225,6 +225,7 @@ export class Voice {
     knobs[ENV.curve] = values[SLOT.voiceEnvCurve];
     knobs[ENV.shot] = shot ? 1 : 0;
     knobs[ENV.loudness] = this.velocity;
+    knobs[ENV.soft] = FADE_SECONDS * rate;
   }
 
   private tuneFilter(filter: VoiceFilter, at: number): boolean {
@@ -402,7 +403,7 @@ export class Voice {
     let { fade } = this;
     for (let n = from; n < to; n++) {
       fade = Math.max(0, fade - this.fadeStep);
-      loudness[n] *= fade;
+      loudness[n] *= eased(fade);
     }
     this.fade = fade;
     if (fade <= 0) this.envelope.silence();
