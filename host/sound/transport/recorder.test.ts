@@ -142,12 +142,14 @@ describe('recorded knobs', () => {
     ['over its end', [0.6, 0.9, 0.3], [0.3, 0.59, 0.6, 0.9], [0.3, 0.3, 0.6, 0.9]],
   ])('the first sweep of a lane, %s, stays where the hand has left it', (_, places, at, values) => {
     let points: readonly CurvePoint[] = [];
-    const store = {
+    const store: TakeStore = {
+      recordNote: () => null,
+      recordNoteLength: () => 0,
       recordLanePoints(_pattern, _track, _target, change) {
         points = change(points);
         return 1;
       },
-    } as TakeStore;
+    };
     const swept = places.map((t, n) => ({ ...point(t, n === 0 ? null : places[n - 1]), v: t }));
     new Takes().drain([...swept, { kind: 'lift', stroke: 1 }], store);
     expect(points.map(rounded)).toEqual(at.map((t, n) => [t, values[n]]));
