@@ -96,6 +96,13 @@ function fill(desk: Desk, slot: PatternId, next: PatternId, tracks: ReadonlyMap<
   for (const [name, pad] of tracks) addPart(desk, slot, pad, pattern.parts[name]);
 }
 
+/** A store that holds the sound alone, and its track. */
+export function soundStore(sound: Sound): { readonly store: ProjectStore; readonly track: TrackId } {
+  const desk = new Desk();
+  desk.store.loadProject('null');
+  return { store: desk.store, track: addSound(desk, desk.project.kitIndex[0].id, sound) };
+}
+
 /** The store with the demo in it. */
 export function demoStore(): ProjectStore {
   const desk = new Desk();

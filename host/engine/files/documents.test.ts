@@ -1,70 +1,7 @@
 import { describe, expect, it } from 'vitest';
+import { device, filled } from '../../../tests/fixtures/device';
 import { FILE_SCHEMA_VERSION } from '../../../vocabulary';
-import { documentActions } from '../calls/documents';
-import { previewActions } from '../calls/previews';
-import { Sources } from '../calls/sources';
-import { soundHash } from '../sounds/sound_hash';
-import { SoundStore } from '../sounds/sound_store';
-import { withPickedSound } from '../store/parts';
-import { ProjectStore } from '../store/store';
-import { Descriptors } from './descriptors';
-import { Documents, type Target } from './documents';
-import { bytesReader, MemoryWriter } from './memory';
-
-/** An engine without a browser. */
-function device() {
-  const store = new ProjectStore();
-  const sounds = new SoundStore(Promise.resolve(null));
-  const descriptors = new Descriptors();
-  const sources = new Sources(descriptors);
-  const documents = new Documents(store, sounds);
-  const actions = {
-    ...documentActions(documents, store, descriptors, sources, () => {}),
-    ...previewActions(store, documents, sources),
-  } as unknown as Record<string, (...args: unknown[]) => Promise<string>>;
-  const edit = (op: string, fields: object = {}) => store.applyEdit(JSON.stringify({ op, ...fields }));
-  const call = async (action: string, ...args: unknown[]) => JSON.parse(await actions[action](...args));
-  const open = (file: Uint8Array<ArrayBuffer>) => descriptors.offerReader(bytesReader(file));
-  store.loadProject('null');
-  return { store, sounds, descriptors, documents, actions, edit, call, open };
-}
-
-/** Two tracks, a note, and one sound: on an oscillator and in a step of its own. */
-async function filled() {
-  const bench = device();
-  const { store, sounds, edit } = bench;
-  const [{ id: slot, kitId }] = store.project.patterns;
-  for (const name of ['Kick', 'Keys']) {
-    edit('addTrack', { kitId, name, kind: 'voice', voiceType: 'poly', defaultNote: 'c4' });
-  }
-  const [kick, keys] = store.project.kits[kitId].order;
-  edit('setSlotName', { slot, name: 'Intro' });
-  edit('createStep', { slot, pad: keys, step: 3, span: 1, velocity: 0.7 });
-  edit('setKitParam', { pad: kick, name: 'gain', value: 0.3 });
-  edit('setKitParam', { pad: kick, name: 'padCompSidechain', value: keys });
-  const audio = Uint8Array.from({ length: 4000 }, (_, at) => at * 37);
-  const shape = { rate: 44100, channels: 2, frames: 1000, format: 'int16' } as const;
-  const hash = await soundHash(shape, audio);
-  await sounds.keep({ ...shape, hash, at: 1 }, audio);
-  store.land((project) => withPickedSound(project, kick, 1, { hash, name: 'Clap <b>👏</b>.wav' }));
-  edit('setStepOverrideParam', { slot, pad: keys, step: 3, name: 'osc2Sample', value: hash });
-  const targets: Record<string, Target> = {
-    project: { kind: 'project' },
-    kit: { kind: 'kit', id: kitId },
-    pattern: { kind: 'pattern', id: slot },
-    voice: { kind: 'voice', id: kick },
-  };
-  const file = async (kind: string) => {
-    const out = new MemoryWriter();
-    expect(await bench.documents.save(targets[kind], out)).toMatchObject({
-      ok: true,
-      lost: [],
-      bytes: out.bytes.length,
-    });
-    return out.bytes;
-  };
-  return { ...bench, slot, kitId, kick, keys, hash, audio, targets, file };
-}
+import { MemoryWriter } from './memory';
 
 const KINDS = ['project', 'kit', 'pattern', 'voice'];
 
