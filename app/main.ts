@@ -47,6 +47,8 @@ import './transport/app_transport';
 import './transport/app_playhead';
 import './transport/app_follow';
 import './transport/app_recording';
+import './transport/app_song';
+import './transport/app_song_mode';
 import './sidebar/app_sidebar';
 import './sidebar/app_sidebar_rows';
 import './sidebar/app_drawer';

@@ -64,6 +64,8 @@ import { type StoreFields, storeFields } from '../store/fields';
 import type { AppFollow } from '../transport/app_follow';
 import type { AppPlayhead } from '../transport/app_playhead';
 import type { AppRecording } from '../transport/app_recording';
+import type { AppSong } from '../transport/app_song';
+import type { AppSongMode } from '../transport/app_song_mode';
 import type { AppTransport } from '../transport/app_transport';
 import type { AppArpeggiator } from '../voice/app_arpeggiator';
 import type { AppStepView } from '../voice/app_step_view';
@@ -199,6 +201,8 @@ export interface PelmatraApp
     AppPlayhead,
     AppFollow,
     AppRecording,
+    AppSong,
+    AppSongMode,
     AppSidebar,
     AppSidebarRows,
     AppDrawer,

@@ -161,6 +161,11 @@ export class TransportFields {
   _songPosStep: number | null = null;
   _songPosTenth: number | null = null;
   _songPlaying = false;
+  /** What the song view was drawn from last; null when it must be drawn again whatever it shows. */
+  _songDrawn: string | null = null;
+  /** A render waits until the song view is out of the player's hands. */
+  _songRenderWaits = false;
+  _songPressed: (() => boolean) | null = null;
 }
 
 export class GridFields {
@@ -207,8 +212,8 @@ export class SidebarFields {
   _sidebarSavedScroll = 0;
   /** Mode, track and step that the panel was last drawn for. */
   _sidebarSubject: string | null = null;
-  /** The latest press on the panel has had its click. */
-  _sidebarClicked = false;
+  /** Whether a press on the panel still waits for its click. */
+  _sidebarPressed: () => boolean = () => false;
   /** Sends the name in the title field, for the form that drew the field last. */
   _titleApply?: (name: string) => void;
   /** Sends the project's description, if it was changed and is not sent yet; answers whether it was. */

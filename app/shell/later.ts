@@ -1,7 +1,7 @@
 // What the app does not do yet. Both halves shrink: whoever builds an action takes its member out of the class and its
 // control off the list, and the last one deletes this file.
 
-import type { KitId, ParamMap, PatternId, RowId, TrackId } from '../../vocabulary';
+import type { KitId, ParamMap, PatternId, TrackId } from '../../vocabulary';
 import type { Incident } from '../engine/audio_engine_plugin';
 import type { StepTarget } from '../grid/app_step_edits';
 import type { ModKnobPlace } from '../modulation/modulators';
@@ -16,7 +16,6 @@ const NOT_DRAWN: ReadonlySet<string> = new Set([
   'New',
   'Load',
   'Save',
-  'Song',
   'Settings',
   '+ Add',
   'Pattern actions',
@@ -27,6 +26,8 @@ const NOT_DRAWN: ReadonlySet<string> = new Set([
   'Step actions',
   'Sample',
   'Wavetable',
+  'Export audio',
+  'Export MIDI',
 ]);
 
 /** Asked by whoever draws a control that the list may name. */
@@ -35,13 +36,6 @@ export function isBuilt(control: string): boolean {
 }
 
 export class AppLater {
-  // Song
-  _renderSongView(): void {}
-  _paintSongPointer(): void {}
-  _updateSongPosReadout(_posCenti: number, _posMs: number): void {}
-  _setSongRow(_row: RowId | null): void {}
-  _refreshSongModePlay(): void {}
-
   // Settings and controllers
   _renderMidiSetup(): void {}
   _stopAudioStatsHeartbeat(): void {}
@@ -81,6 +75,10 @@ export class AppLater {
   _flushPendingKitFxReflect(): boolean {
     return false;
   }
+
+  // Export
+  _showExportDialog(_scope: { readonly kind: 'song' }): void {}
+  _showMidiExportDialog(_scope: { readonly kind: 'song' }): void {}
 
   // Start
   _maybeShowBootDialogs(): void {}

@@ -4,7 +4,7 @@
 import type { KitId } from '../../vocabulary';
 import { installMixin, type PelmatraApp } from '../shell/app';
 import { nextFrame } from '../store/next_frame';
-import { byId, createEl, eventManager, textEl } from '../ui';
+import { byId, createEl, eventManager, textEl, watchPress } from '../ui';
 
 /** What a view is about to draw. Its instance is the one pattern, track or step that it shows. */
 export interface SidebarWhere {
@@ -174,18 +174,12 @@ export class AppSidebar {
    */
   _sidebarInHand(this: PelmatraApp, sidebar: HTMLElement): boolean {
     if (this._sidebarSubject !== this._sidebarSubjectNow()) return false;
-    // The browser counts a finger that drags as active no more, and a button that was tapped for a while longer.
-    const pressed = !this._sidebarClicked && sidebar.matches(':active');
-    return pressed || sidebar.querySelector('.knob-grabbed, .sb-range-held') !== null;
+    return this._sidebarPressed() || sidebar.querySelector('.knob-grabbed, .sb-range-held') !== null;
   }
 
   _bindSidebarPress(this: PelmatraApp): void {
-    const clicked = (is: boolean) => () => {
-      this._sidebarClicked = is;
-    };
-    // Before the click's own handler, whose redraw is not to wait.
-    for (const press of ['pointerdown', 'keydown']) byId('sidebar')?.addEventListener(press, clicked(false), true);
-    byId('sidebar')?.addEventListener('click', clicked(true), true);
+    const sidebar = byId('sidebar');
+    if (sidebar) this._sidebarPressed = watchPress(sidebar);
   }
 
   _sidebarSubjectNow(this: PelmatraApp): string {

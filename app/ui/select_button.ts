@@ -33,6 +33,9 @@ export class SelectButton extends PageElement {
   /** Takes the place of the picker: called with the control when it is activated. */
   openWith: ((control: SelectButton) => void) | null = null;
 
+  /** Adds the choices beside the one that is shown, once somebody asks for them. */
+  private addOthers: (() => void) | null = null;
+
   private readonly labelPart: HTMLElement;
   /** The options as they stood when nothing was selected; holds only while they are still the same. */
   private unselected: readonly HTMLOptionElement[] | null = null;
@@ -71,6 +74,9 @@ export class SelectButton extends PageElement {
   }
 
   get options(): HTMLOptionElement[] {
+    const add = this.addOthers;
+    this.addOthers = null;
+    add?.();
     return [...this.querySelectorAll('option')];
   }
 
@@ -107,7 +113,20 @@ export class SelectButton extends PageElement {
 
   /** What the closed control shows. */
   get label(): string {
+    if (this.addOthers) return this.querySelector('option')?.text ?? '';
     return this.options[this.selectedIndex]?.text ?? '';
+  }
+
+  /** The same as a list of options, at the cost of one: a long table holds hundreds of selects. */
+  offerLater(choices: readonly (readonly [value: string | number, text: string])[], current: string | number): void {
+    const at = choices.findIndex(([value]) => value === current);
+    const add = ([value, text]: readonly [string | number, string]) => addOption(this, value, text);
+    if (at >= 0) add(choices[at]);
+    this.addOthers = () => {
+      this.replaceChildren();
+      choices.forEach(add);
+      this.value = current;
+    };
   }
 
   private _nothingSelected(options: readonly HTMLOptionElement[]): boolean {

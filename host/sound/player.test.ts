@@ -81,6 +81,56 @@ describe('renders', () => {
   });
 });
 
+test('what the readout says of a song is when it sounds, to the sample', () => {
+  const hit = { padType: 'drum', osc1Type: 'square', osc1FreqEnv: 0, voiceDecay: 0.02, osc1FixedPitch: false };
+  const first = { cells: cells(16, { 0: step([60]) }) };
+  const document = project({
+    kits: { kit1: { pad1: { ...hit, pitchMode: 'noteTranspose' }, pad2: {} } },
+    patterns: [{ tracks: { pad1: first } }, { bpm: 97.3, tracks: { pad1: first } }],
+    song: [
+      { repeats: 2, beats: 3 },
+      { pattern: 'pat2', transpose: 12 },
+      { disabled: ['pad1'], beats: 1 },
+      { pattern: 'pat2', beats: 1.5, bpm: 211, repeats: 3 },
+    ],
+  });
+  const player = new Player(RATE, RENDER_SEED, RENDER_QUALITY);
+  player.stage(document, 1);
+  const frames = player.armSong();
+  const left = new Float32Array(frames);
+  const told: (number | string | null)[][] = [];
+  for (let at = 0; at < frames; at += 64) {
+    player.render(left.subarray(at, at + 64), new Float32Array(64), Math.min(64, frames - at));
+    const { songRow, repeat, posMs } = player.transport.trail();
+    // The readout rounds down; it may not be a frame off the music either way.
+    if (songRow) expect(posMs).toBe(Math.floor((player.transport.now * 1000) / RATE + 1e-6));
+    if (songRow && `${told.at(-1)}` !== `${[songRow, repeat]}`) told.push([songRow, repeat]);
+  }
+  const passes = [3, 3, (4 * 120) / 97.3, 1, ...[1.5, 1.5, 1.5].map((beats) => (beats * 120) / 211)];
+  const starts = passes.map((_, pass) =>
+    Math.round(passes.slice(0, pass).reduce((sum, half) => sum + half, 0) * 24000),
+  );
+  const onset = left.findIndex((x) => x !== 0);
+  const sounding = (at: number) => left.subarray(at + onset, at + onset + 1200);
+  for (const [pass, at] of starts.entries()) {
+    if (pass > 0) expect(loudest(left.subarray(at - 480, at + onset))).toBeLessThan(1e-4);
+    const muted = pass === 3;
+    if (muted) expect(loudest(sounding(at))).toBeLessThan(1e-4);
+    else expect(loudest(sounding(at).subarray(0, 3))).toBeGreaterThan(1e-3);
+  }
+  const crossings = (at: number) => sounding(at).filter((x, n, all) => n > 0 && x * all[n - 1] < 0).length;
+  expect(crossings(starts[2]) / crossings(starts[0])).toBeCloseTo(2, 0);
+  expect(told.map((one) => one.join(' '))).toEqual([
+    'row1 0',
+    'row1 1',
+    'row2 0',
+    'row3 0',
+    'row4 0',
+    'row4 1',
+    'row4 2',
+  ]);
+});
+
 test('the stems of a song add up to its mix, whatever its tracks do to each other', () => {
   const drums = (choke: number) => ({ padType: 'drum', osc1FreqEnv: 0, chokeGroup: choke, voiceDecay: 0.8 });
   const ducked = { padCompEnable: 1, padCompSidechain: 'pad1', padCompThreshold: -40, padCompRatio: 20 };

@@ -473,7 +473,8 @@ class DocumentReader {
         id: this.claims.claim('row', raw.id),
         pattern: head.id,
         repeats: read.whole('repeats', 1, 999, 1),
-        beats: read.has('beats') ? read.number('beats', MIN_BEATS, MAX_BEATS) : null,
+        // No row lasts nothing: it is as long as its pattern then.
+        beats: read.has('beats') && !(Number(raw.beats) <= 0) ? read.number('beats', MIN_BEATS, MAX_BEATS) : null,
         offset: read.number('offset', 0, Number.MAX_VALUE, 0),
         bpm: read.has('bpm') ? read.number('bpm', BPM.min, BPM.max) : null,
         transpose: read.whole('transpose', -12, 12, 0),
