@@ -43,7 +43,7 @@ export class AppEnvEditor {
     i: number,
     ordinal: number,
   ): void {
-    const { entry, controls, showDepth } = this._mkModEntry(container, mctx, 'env', env, i, ordinal);
+    const { entry, controls, showDepth } = this._mkModEntry(container, mctx, 'env', env, ordinal);
     const drawn = (env.points?.length ?? 0) >= 2;
     const shape = this._sbSelect(controls, 'Shape', SHAPES, drawn ? 'custom' : 'adsr', () => {
       this._pushUndo();

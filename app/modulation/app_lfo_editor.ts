@@ -28,7 +28,7 @@ export class AppLfoEditor {
     i: number,
     ordinal: number,
   ): void {
-    const { entry, controls, showDepth } = this._mkModEntry(container, mctx, 'lfo', lfo, i, ordinal);
+    const { entry, controls, showDepth } = this._mkModEntry(container, mctx, 'lfo', lfo, ordinal);
     const send = (field: keyof LfoDef, value: string | boolean) => {
       this._modFieldEdit(mctx.owner('lfo', lfo.id), field, value);
     };

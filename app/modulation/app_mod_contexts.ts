@@ -64,6 +64,7 @@ export class AppModContexts {
       envShared: (i, def) => !this._modIsPerVoice(at(), true, i, def),
       buildTargets: (select, kind, i, def) => this._buildKitModTargets(select, at(), kind === 'env', i, def),
       usedTargets: (kind, i) => this._padUsedModTargets(at(), kind, i),
+      targetName: (target) => this._kitTargetName(at(), target),
       orphanReason: (kind, i, { target }) =>
         target && !this._modTargetLive(at(), kind === 'env', i, target) ? 'the target is gone' : '',
       envCurve: (box, i, opts) => {
@@ -155,6 +156,7 @@ export class AppModContexts {
       envShared: () => false,
       buildTargets: (select, kind, i, def) => this._buildOverrideModTargets(select, live(), kind === 'env', i, def),
       usedTargets: (kind, i) => this._overrideUsedModTargets(live(), kind === 'env', i),
+      targetName: (aim) => this._overrideTargetName(live(), aim),
       orphanReason: (kind, _i, def) => {
         if (kind === 'lfo' && (def as LfoDef).type === 'continuous') return 'a step has no free-running LFO';
         const offered = () => this._overrideModTargets(live(), kind === 'env').some(({ key }) => key === def.target);

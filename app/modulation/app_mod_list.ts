@@ -2,7 +2,7 @@
 
 import { type EnvDef, type LfoDef, MOD_FIELDS, type ModKind } from '../../vocabulary';
 import { installMixin, type PelmatraApp } from '../shell/app';
-import { createEl, eventManager, type KnobOptions, textEl } from '../ui';
+import { addOption, createEl, eventManager, type KnobOptions, textEl } from '../ui';
 import { CUSTOM_TARGET, PASTE_LABELS } from './app_mod_targets';
 import type { Draft, ModulatorContext, OrderedMod } from './modulators';
 
@@ -61,7 +61,6 @@ export class AppModList {
     mctx: ModulatorContext,
     kind: ModKind,
     def: Draft<EnvDef> | Draft<LfoDef>,
-    i: number,
     ordinal: number,
   ): { entry: HTMLElement; controls: HTMLElement; showDepth: () => void } {
     const entry = createEl('div', { class: kind === 'env' ? 'lfo-entry env-entry' : 'lfo-entry' }, container);
@@ -77,8 +76,19 @@ export class AppModList {
     textEl('label', '', 'Target', row);
     const select = createEl('select-button', { class: 'sb-select' }, row);
     const controls = createEl('div', { class: 'lfo-controls' }, entry);
-    const build = () => mctx.buildTargets(select, kind, i, def);
-    build();
+    const showTarget = () => {
+      select.replaceChildren();
+      addOption(select, def.target, def.target ? mctx.targetName(def.target) : 'None');
+    };
+    showTarget();
+    // The list is made when it is looked at: those of a rich voice would be thousands of elements.
+    select.openWith = () => {
+      const { openWith } = select;
+      mctx.buildTargets(select, kind, mctx.indexOf(kind, def.id), def);
+      select.openWith = null;
+      select._openDialog();
+      select.openWith = openWith;
+    };
     controls.classList.toggle('hidden', !def.target);
     const aim = (target: string) => {
       this._pushUndo();
@@ -94,7 +104,7 @@ export class AppModList {
         return;
       }
       this._openCustomCtrlTargetDialog((target) => {
-        if (target === null || this._refuseTakenTarget(mctx, kind, def.id, target)) build();
+        if (target === null || this._refuseTakenTarget(mctx, kind, def.id, target)) showTarget();
         else aim(target);
       });
     });

@@ -7,6 +7,7 @@ import {
   type LfoDef,
   MOD_TARGET_ALIAS,
   type ModKind,
+  type ParamMap,
   type ParamName,
   parseCtrlTarget,
 } from '../../vocabulary';
@@ -79,12 +80,24 @@ function beginTargets(select: SelectButton, current: string): void {
   addOption(select, '', 'None').toggleAttribute('selected', !current);
 }
 
+/** By the track's stored map, which is another object as soon as it has changed. */
+const activeParams = new WeakMap<
+  ParamMap,
+  { readonly machine: string; readonly padIdx: number; readonly active: ReadonlySet<string> }
+>();
+
 const isListed = (select: SelectButton, target: string) => select.options.some(({ value }) => value === target);
 
 export class AppModTargets {
-  /** The parameters whose knobs the track's voice form draws. */
-  _padActiveParams(this: PelmatraApp, padIdx: number): Set<string> {
-    return activeParamsFor({ ...this._padParams(padIdx), padType: this.padTypes[padIdx] }, padIdx);
+  /** The parameters whose knobs the track's voice form draws. Each modulator of a panel asks, so the answer is kept. */
+  _padActiveParams(this: PelmatraApp, padIdx: number): ReadonlySet<string> {
+    const params = this._padParams(padIdx);
+    const machine = this.padTypes[padIdx];
+    const known = activeParams.get(params);
+    if (known?.machine === machine && known.padIdx === padIdx) return known.active;
+    const active = activeParamsFor({ ...params, padType: machine }, padIdx);
+    activeParams.set(params, { machine, padIdx, active });
+    return active;
   }
 
   _isModTargetActive(
@@ -121,20 +134,17 @@ export class AppModTargets {
     const used = this._padUsedModTargets(padIdx, kindOf(isEnv), index);
     const machine = this.padTypes[padIdx];
     const shown = this._padActiveParams(padIdx);
-    const add = (key: string, label: string) => addTarget(select, key, label, current, used);
-    const addRow = ({ key }: LabelledTarget) => add(key, this._modTargetLabel(padIdx, key));
+    const addKey = (key: string) => addTarget(select, key, this._kitTargetName(padIdx, key), current, used);
+    const addRow = ({ key }: LabelledTarget) => addKey(key);
 
     beginTargets(select, current);
     if (machine === 'midi') {
-      for (const { kind, ccNum, name } of this._padCcControls(padIdx)) {
-        add(ctrlTargetString(kind, ccNum), name || ctrlLabel(kind, ccNum));
-      }
+      for (const { kind, ccNum } of this._padCcControls(padIdx)) addKey(ctrlTargetString(kind, ccNum));
       ARP_MOD_TARGETS.filter(
         (row) =>
           row.key === current || (!(isEnv && hasFlag(row, 'noEnv')) && this._isModTargetActive(padIdx, row.key, shown)),
       ).forEach(addRow);
-      const typed = parseCtrlTarget(current);
-      if (typed && !isListed(select, current)) add(current, ctrlLabel(typed.kind, typed.addr));
+      if (parseCtrlTarget(current) && !isListed(select, current)) addKey(current);
       addOption(select, CUSTOM_TARGET, 'Custom…');
     } else {
       PAD_LFO_TARGETS.filter(
@@ -142,9 +152,17 @@ export class AppModTargets {
       ).forEach(addRow);
     }
     if (current && !this._parseModTarget(current) && !isListed(select, current)) {
-      add(current, this._modTargetLabel(padIdx, current));
+      addKey(current);
     }
     this._addModLinkGroup(padIdx, select, current, used, this._modLinkTargets(padIdx, isEnv, index, def));
+  }
+
+  /** As the lists of the track show a target: a controller by its knob's name. */
+  _kitTargetName(this: PelmatraApp, padIdx: number, target: string): string {
+    const control = this.padTypes[padIdx] === 'midi' && parseCtrlTarget(target);
+    if (!control) return this._modTargetLabel(padIdx, target);
+    const knob = this._padCcControls(padIdx).find(({ kind, ccNum }) => ctrlTargetString(kind, ccNum) === target);
+    return knob?.name || ctrlLabel(control.kind, control.addr);
   }
 
   /** One envelope and one LFO per target: what the others of the kind hold is taken. */
@@ -217,13 +235,15 @@ export class AppModTargets {
   ): void {
     const current = def.target ?? '';
     const used = this._overrideUsedModTargets(step, isEnv, index);
-    // The step's own types name its knobs.
-    const params = step ? this._overrideParams(step) : undefined;
-    const add = (key: string) =>
-      addTarget(select, key, this._modTargetLabel(this.selectedPad, key, params), current, used);
+    const add = (key: string) => addTarget(select, key, this._overrideTargetName(step, key), current, used);
     beginTargets(select, current);
     for (const { key } of this._overrideModTargets(step, isEnv)) add(key);
     if (current && !isListed(select, current)) add(current);
+  }
+
+  /** The step's own types name its knobs. */
+  _overrideTargetName(this: PelmatraApp, step: DenseStep | null, target: string): string {
+    return this._modTargetLabel(this.selectedPad, target, step ? this._overrideParams(step) : undefined);
   }
 
   /** For an address that was typed: the lists bar what is taken, a text field cannot. */

@@ -80,6 +80,7 @@ export interface ModulatorContext extends TargetContext<ModKind> {
   owner(kind: ModKind, id: number): ModulatorOwner;
   indexOf(kind: ModKind, id: number): number;
   usedTargets(kind: ModKind, i: number): ReadonlySet<string>;
+  targetName(target: string): string;
   add(kind: ModKind): void;
   copy(kind: ModKind, id: number): void;
   /** Aims the copy at `target`, at nothing when it is empty. */

@@ -132,7 +132,7 @@ export class AppLater {
   _overrideParams(this: PelmatraApp, _step: DenseStep): ParamMap {
     return this._padParams(this.selectedPad);
   }
-  _overrideActiveParams(this: PelmatraApp, _step: DenseStep): Set<string> {
+  _overrideActiveParams(this: PelmatraApp, _step: DenseStep): ReadonlySet<string> {
     return this._padActiveParams(this.selectedPad);
   }
   _renderStepVoiceOverride(_host: HTMLElement, _step: object | null): void {}

@@ -6,147 +6,26 @@ import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import type { PelmatraApp } from '../../app/shell/app';
 import type { Knob } from '../../app/ui';
-import { ProjectStore } from '../../host/engine/store/store';
-import { Player, RENDER_QUALITY, RENDER_SEED } from '../../host/sound/player';
-import {
-  FILTER_TYPE_VALUES,
-  INSERT_EFFECT_TYPES,
-  PAD_EFFECT_TYPES,
-  type ParamMap,
-  type ParamValue,
-  type Project,
-  padParamValue,
-  type TrackId,
-} from '../../vocabulary';
+import type { TrackId } from '../../vocabulary';
 import { openApp } from '../app';
+import {
+  actsOnNothing,
+  at,
+  chunksOf,
+  differs,
+  MACHINES,
+  paramsOf,
+  roleOf,
+  SOUNDS,
+  sceneOf,
+} from '../fixtures/busy_sounds';
 
 declare const app: PelmatraApp;
-
-const RATE = 44100;
-const CHUNK = 2048;
-const FRAMES = 24 * CHUNK;
-/** About -80 dB. */
-const AUDIBLE = 1e-4;
 
 /** What no note can bring out. */
 const NEEDS_MORE: Readonly<Record<string, string>> = {
   pitchBendRange: 'heard with the pitch wheel',
 };
-
-const at = <T>(list: readonly T[], i: number): T => list[i % list.length];
-const MACHINES = ['drum', 'mono', 'poly'] as const;
-const FILTERS = FILTER_TYPE_VALUES.filter((type) => type !== 'disable');
-const SHAPERS = INSERT_EFFECT_TYPES.filter((type) => type !== 'none');
-const PAD_FX = PAD_EFFECT_TYPES.filter((type) => type !== 'none');
-const OSCILLATORS = ['saw', 'sine', 'noise', 'square', 'triangle', 'morph'];
-const MODS = ['pm', 'sync', 'fm', 'am', 'softsync', 'ring'];
-
-/** A busy sound: each with other types, so that together they show every control there is. */
-function soundOf(i: number): ParamMap {
-  return {
-    pitchMode: i % 2 ? 'note' : 'fixed',
-    voiceMode: 2,
-    unisonCount: i % 4 === 3 ? 1 : 6,
-    voiceSustain: 0.5,
-    voiceEnvMode: i % 5 === 4 ? 'ad' : 'adsr',
-    voiceHold: 0.02,
-    clickLevel: 1,
-    clickType: at(['noise', 'tick', 'chirp', 'metal', 'flam'], i),
-    portamento: true,
-    osc1Type: at(OSCILLATORS, i),
-    osc1FixedPitch: i % 3 === 0,
-    osc1FreqEnv: 300,
-    osc2Type: at(OSCILLATORS, i + 1),
-    osc2FixedPitch: false,
-    osc2FreqEnv: 300,
-    osc2Mod: `${at(MODS, i)}1`,
-    osc3Type: at(OSCILLATORS, i + 3),
-    osc3FreqEnv: 300,
-    osc3Mod: `${at(MODS, i + 2)}2`,
-    osc4Type: at(OSCILLATORS, i + 4),
-    osc4FreqEnv: 300,
-    osc4Mod: `${at(MODS, i + 4)}3`,
-    padCompEnable: 1,
-    padCompThreshold: -30,
-    arpEnabled: i >= MACHINES.length * 4,
-    arpSync: i % 2,
-    arpHold: true,
-    arpPulses: 5,
-    arpLength: 8,
-    arpOctave: 2,
-    arpRatchet: 2,
-    effect2Sync: i % 2,
-  };
-}
-const SOUNDS = 18;
-
-interface Scene {
-  readonly store: ProjectStore;
-  readonly track: TrackId;
-}
-
-/** The sound on a track of overlapping notes, beside a drum that chokes and ducks. */
-function sceneOf(i: number): Scene {
-  const store = new ProjectStore();
-  store.loadProject('null');
-  const edit = (op: string, fields: object) => {
-    const text = JSON.stringify({ op, ...fields });
-    if (!store.applyEdit(text)) throw new Error(`The store refuses ${text}`);
-  };
-  const kitId = store.project.kitIndex[0].id;
-  const machine = at(MACHINES, i);
-  for (const voiceType of [machine, 'drum']) {
-    edit('addTrack', { kitId, name: voiceType, kind: 'voice', voiceType, defaultNote: 'c4' });
-  }
-  const [track, other] = store.project.kits[kitId].order;
-  const set = (pad: TrackId, name: string, value: ParamValue) => edit('setKitParam', { pad, name, value });
-  const picks = { filterType: at(FILTERS, i), filter2Type: at(FILTERS, i + 7) };
-  for (const [name, value] of Object.entries(picks)) edit('setFilterType', { pad: track, name, value });
-  const effects = { effectType: at(SHAPERS, i), effect2Type: at(PAD_FX, i) };
-  for (const [name, value] of Object.entries(effects)) edit('setPadInsertType', { pad: track, name, value });
-  // Some effects start without an effect.
-  for (const name of ['effectParam1', 'effect2Param1']) set(track, name, 0.8);
-  for (const [name, value] of Object.entries(soundOf(i))) set(track, name, value);
-  // Off every note of the scale, and open enough to hear what comes before.
-  for (const name of ['filterFreq', 'filter2Freq']) set(track, name, 1000);
-  set(other, 'chokeGroup', 1);
-
-  const slot = store.project.patterns[0].id;
-  const chord = machine === 'poly' ? [55, 60, 64, 71] : [60];
-  chord.forEach((noteNum, n) => {
-    edit('toggleStepNote', { slot, pad: track, step: 0, noteNum, velocity: 0.9 - 0.2 * n });
-  });
-  for (const step of [1, 3]) {
-    edit('toggleStepNote', { slot, pad: track, step, noteNum: 67 + step, velocity: 0.7 });
-  }
-  for (const { id: note } of store.project.cells[slot][track][0]!.notes) {
-    edit('setStepNoteField', { slot, pad: track, step: 0, note, field: 'length', value: 1.5 });
-  }
-  edit('toggleStepNote', { slot, pad: other, step: 2, noteNum: 60, velocity: 1 });
-  return { store, track };
-}
-
-const paramsOf = ({ kits }: Project, track: TrackId): ParamMap => Object.values(kits)[0].pads[track].params;
-
-function* chunksOf(project: Project): Generator<Float32Array> {
-  const player = new Player(RATE, RENDER_SEED, RENDER_QUALITY);
-  player.stage(project, 0);
-  player.armPattern(project.patterns[0].id, null);
-  for (let done = 0; done < FRAMES; done += CHUNK) {
-    const both = new Float32Array(2 * CHUNK);
-    player.render(both.subarray(0, CHUNK), both.subarray(CHUNK), CHUNK);
-    yield both;
-  }
-}
-
-function differs(heard: readonly Float32Array[], project: Project): boolean {
-  let n = 0;
-  for (const chunk of chunksOf(project)) {
-    const before = heard[n++];
-    if (chunk.some((sample, i) => Math.abs(sample - before[i]) > AUDIBLE)) return true;
-  }
-  return false;
-}
 
 interface Offered {
   readonly key: string;
@@ -232,20 +111,6 @@ async function controlsOf(
     },
     { text, track },
   );
-}
-
-/** Noise has no cycle that a modulator could bend or restart. */
-function actsOnNothing(key: string, params: ParamMap): boolean {
-  const osc = /^(osc\d)(ModDepth|SyncSweep)$/.exec(key)?.[1];
-  const target = osc && /^(?:fm|pm|sync|softsync)(\d)$/.exec(String(params[`${osc}Mod`]))?.[1];
-  return Boolean(target) && params[`osc${target}Type`] === 'noise';
-}
-
-/** The same key is another knob under another type. */
-function roleOf(key: string, params: ParamMap, machine: string): string {
-  const section = /^(osc\d|filter2?|effect2?)(?=[A-Z])/.exec(key)?.[0];
-  const type = section ? padParamValue(params, 0, `${section}Type`) : machine;
-  return `${key} (${type})`;
 }
 
 test('every control changes the stored sound, and the stored sound is heard', { timeout: 240_000 }, async () => {

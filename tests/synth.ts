@@ -1,0 +1,42 @@
+/** The app with one track that sounds all the time, for whoever listens to what an edit does. */
+import type { Page } from 'playwright-core';
+import type { PelmatraApp } from '../app/shell/app';
+import { ProjectStore } from '../host/engine/store/store';
+import { type OpenOptions, openApp } from './app';
+import { touch } from './touch';
+
+declare const app: PelmatraApp;
+
+/** One bright synth that never pauses, opened on its sound. */
+export async function openSynth(size: OpenOptions['size'] = 'landscape') {
+  const store = new ProjectStore();
+  store.loadProject('null');
+  const edit = (op: string, fields: object) => store.applyEdit(JSON.stringify({ op, ...fields }));
+  const kitId = store.project.kitIndex[0].id;
+  edit('addTrack', { kitId, name: 'Lead', kind: 'voice', voiceType: 'poly', defaultNote: 'c4' });
+  const [pad] = store.project.kits[kitId].order;
+  const slot = store.project.patterns[0].id;
+  const sound = { osc1Type: 'saw', voiceSustain: 1, filterFreq: 12000, filterType: 'lowpass24', osc2Type: 'sine' };
+  for (const [name, value] of Object.entries(sound)) edit('setKitParam', { pad, name, value });
+  for (let step = 0; step < 16; step++) edit('toggleStepNote', { slot, pad, step, noteNum: 57, velocity: 1 });
+
+  const opened = await openApp({ size });
+  const { page } = opened;
+  await page.waitForSelector('#steps-area:not(.steps-area-pending) .seq-pad-btn');
+  await page.evaluate(async (text) => {
+    await app.engine.loadProject(text);
+    await app._refreshed();
+    app._holdSelectedTrack(app._trackIdAt(0));
+    app.sidebarMode = 'pad';
+    app._scheduleSidebarRender();
+  }, store.saveProject());
+  await page.waitForSelector('.sb-tab.active:has-text("Synth")');
+  return { ...opened, fingers: await touch(page), param: (name: string) => paramOf(page, name) };
+}
+
+/** As the engine has it, with nothing under way. */
+const paramOf = (page: Page, name: string) =>
+  page.evaluate(async (name) => {
+    const text = await new Promise<string | null>((done) => app.engine.saveProject(done));
+    return JSON.parse(text!).kits[0].pads[0].params[name];
+  }, name);
