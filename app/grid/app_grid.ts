@@ -3,7 +3,6 @@
 
 import { type Note, snapToScale, stepOverrideActive, type TrackId } from '../../vocabulary';
 import { installMixin, type PelmatraApp } from '../shell/app';
-import { isBuilt } from '../shell/later';
 import type { DenseStep, Slot } from '../store/compose';
 import { nextFrame } from '../store/next_frame';
 import { arrowPairSide, beatShadeClass, byId, createEl, eventManager, midiNoteName, textEl } from '../ui';
@@ -85,7 +84,7 @@ export class AppGrid {
     const empty = rows.childElementCount === 0;
     container.classList.toggle('steps-area-empty', empty);
     if (empty) textEl('div', 'seq-empty', 'No tracks yet — add one to start.', rows);
-    if (isBuilt('+ Add')) rows.append(this._buildAddRow());
+    rows.append(this._buildAddRow());
     container.append(rows);
 
     this._updateStepHighlight();

@@ -17,6 +17,7 @@ export class AppMainArea {
     const { kits } = this;
     const options = this.songPatterns.map((slot, i) => [slot.id ?? '', patternKitLabel(slot, i, kits)] as const);
     const select = createSelect('kp-sel kp-pat-sel', options, this._viewPattern ?? '', pattern);
+    select.openWith = () => this._openPatternList();
     eventManager.on(select, 'change', () => {
       const picked = this.songPatterns.find(({ id }) => id === select.value);
       if (picked?.id) this._selectSongPattern(picked.id);

@@ -4,9 +4,17 @@
  */
 
 import type { TrackId } from '../../vocabulary';
+import type { AppActionMenus } from '../arrangement/app_action_menus';
 import type { AppArrangement } from '../arrangement/app_arrangement';
+import type { AppClipboards } from '../arrangement/app_clipboards';
 import type { AppKitSwitch } from '../arrangement/app_kit_switch';
+import type { AppKits } from '../arrangement/app_kits';
+import type { AppManageLists } from '../arrangement/app_manage_lists';
 import type { AppPatternNav } from '../arrangement/app_pattern_nav';
+import type { AppPatterns } from '../arrangement/app_patterns';
+import type { AppTrackFromVoice } from '../arrangement/app_track_from_voice';
+import type { AppTrackTools } from '../arrangement/app_track_tools';
+import type { AppTracks } from '../arrangement/app_tracks';
 import type { NativeAudioEngine } from '../engine/audio_native';
 import { platform } from '../engine/platform';
 import type { AppFiles } from '../files/app_files';
@@ -219,6 +227,14 @@ export interface PelmatraApp
     AppArrangement,
     AppPatternNav,
     AppKitSwitch,
+    AppPatterns,
+    AppTracks,
+    AppTrackFromVoice,
+    AppKits,
+    AppClipboards,
+    AppTrackTools,
+    AppActionMenus,
+    AppManageLists,
     AppMainSurface,
     AppModulators,
     AppModLinks,

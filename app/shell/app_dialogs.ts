@@ -3,6 +3,7 @@
 import {
   addDialogRow,
   closeValueDialog,
+  createNameField,
   createNumberField,
   type DialogOptions,
   openDialog,
@@ -103,14 +104,7 @@ export class AppDialogs {
     onApply: (name: string) => void,
   ): void {
     closeValueDialog();
-    const field = createEl('input', {
-      type: 'text',
-      inputmode: 'text',
-      enterkeyhint: 'done',
-      autocomplete: 'off',
-      class: 'knob-dialog-input',
-    });
-    field.value = currentName ?? '';
+    const field = createNameField(currentName ?? '');
     this._openDialog<string | undefined>({
       title,
       body: (box) => {

@@ -319,7 +319,8 @@ export class ClipboardFields {
   _previewPadVal: TrackId | null = null;
   _stepClipboard = false;
   /** What was last copied, by kind. The copies themselves are the store's. */
-  _clipboard: Record<'pad' | 'track' | 'step' | 'pattern', unknown> & {
+  _clipboard: Record<'pad' | 'track' | 'step', unknown> & {
+    pattern: { readonly kind: 'full' | 'steps' } | null;
     mod: CopiedMod<ModKind> | null;
     lane: CopiedMod<'lane'> | null;
   } = {

@@ -17,22 +17,15 @@ const NOT_DRAWN: ReadonlySet<string> = new Set([
   'Load',
   'Save',
   'Settings',
-  '+ Add',
-  'Pattern actions',
-  'Kit actions',
-  'Manage kits',
-  'Track actions',
-  'Voice actions',
-  'Step actions',
   'Sample',
   'Wavetable',
   'Export audio',
   'Export MIDI',
 ]);
 
-/** Asked by whoever draws a control that the list may name. */
+/** Asked by whoever draws a control that the list may name, or a command whose member may still be one of these. */
 export function isBuilt(control: string): boolean {
-  return !NOT_DRAWN.has(control);
+  return !NOT_DRAWN.has(control) && !Object.hasOwn(AppLater.prototype, control);
 }
 
 export class AppLater {
@@ -77,8 +70,9 @@ export class AppLater {
   }
 
   // Export
-  _showExportDialog(_scope: { readonly kind: 'song' }): void {}
-  _showMidiExportDialog(_scope: { readonly kind: 'song' }): void {}
+  _showExportDialog(_scope: object): void {}
+  _showMidiExportDialog(_scope: object): void {}
+  _runMidiExport(_scope: object): void {}
 
   // Start
   _maybeShowBootDialogs(): void {}
@@ -87,16 +81,9 @@ export class AppLater {
   _reportRecovered(_changes: number): void {}
   _reportFellBackToPrev(): void {}
 
-  // Tracks, patterns and kits
-  _addTrack(): void {}
-  _followNewPattern(_then: (pattern: PatternId | null) => void): void {}
-  _showNewPattern(): void {}
-  _openPatternActions(_pattern: PatternId | null): void {}
-  _openKitActions(_pattern: PatternId | null): void {}
-  _openKitList(): void {}
-  _openTrackActions(_sidebar: HTMLElement, _pattern: PatternId | null, _track: TrackId): void {}
-  _openVoiceActions(_sidebar: HTMLElement, _pattern: PatternId | null, _track: TrackId): void {}
-  _openActionMenu(_title: string, _items: readonly object[]): void {}
+  // Randomize
+  async _randomizeStepsDialog(_pattern: PatternId, _track: TrackId): Promise<void> {}
+  async _randomizeSoundDialog(_track: TrackId): Promise<void> {}
 
   // Samples
   _onSamplePreview(_state: unknown): void {}

@@ -3,7 +3,7 @@
 
 import { type KitId, type PatternId, SCALES } from '../../vocabulary';
 import { installMixin, type PelmatraApp } from '../shell/app';
-import { isBuilt } from '../shell/later';
+import { patternLabel } from '../store/compose';
 import { createEl, eventManager, MIDI_CHANNEL_OPTS, NOTE_NAMES, RangeInput, SCALE_LABELS, textEl } from '../ui';
 import type { SelectOption } from './app_sidebar_rows';
 
@@ -22,7 +22,6 @@ const CHAIN_MODES = [
 
 const picked = ({ currentTarget }: Event) => (currentTarget as HTMLElement & { readonly value: string }).value;
 const wholeOf = (event: Event) => Number.parseInt(picked(event), 10) || 0;
-const unnamed = (pos: number) => `Pattern ${pos + 1}`;
 
 export class AppPatternView {
   _renderSidebarPattern(this: PelmatraApp, sidebar: HTMLElement): void {
@@ -39,13 +38,13 @@ export class AppPatternView {
         label: 'Pattern',
         active: tab === 'pattern',
         onSelect: openTab('pattern'),
-        onMore: isBuilt('Pattern actions') ? () => this._openPatternActions(pattern) : undefined,
+        onMore: () => this._openPatternActions(pattern),
       },
       {
         label: 'Kit',
         active: tab === 'kit',
         onSelect: openTab('kit'),
-        onMore: isBuilt('Kit actions') ? () => this._openKitActions(pattern) : undefined,
+        onMore: () => this._openKitActions(pattern),
       },
     ]);
     if (tab === 'kit') this._mkKitTitle(sidebar);
@@ -72,7 +71,7 @@ export class AppPatternView {
   _mkPatternTitle(this: PelmatraApp, sidebar: HTMLElement, pattern: PatternId | null): void {
     this._mkTitleInput(sidebar, {
       value: this._snapCurSlot.name,
-      placeholder: unnamed(this.currentSongPattern),
+      placeholder: patternLabel(null, this.currentSongPattern),
       apply: (name) => {
         this._pushUndo();
         this._emitPatternEdit('setSlotName', pattern, { name });
@@ -97,7 +96,7 @@ export class AppPatternView {
     const kits = this.kits.map(({ id, name }): SelectOption => [id, name]);
     const pick = (event: Event) => pattern && this._switchSlotKit(pattern, picked(event) as KitId);
     const select = this._sbSelect(host, 'Kit', kits, this._snapCurSlot.kitId, pick, { selClass: 'kit-pattern-sel' });
-    if (isBuilt('Manage kits')) select.openWith = () => this._openKitList();
+    select.openWith = () => this._openKitList();
   }
 
   _mkPatternTempo(this: PelmatraApp, host: HTMLElement, pattern: PatternId | null): void {
@@ -174,8 +173,8 @@ export class AppPatternView {
       onChange: (repeat) =>
         this._emitPatternEdit('setSlotChainRepeat', pattern, { repeat: Math.max(0, Math.round(repeat)) }),
     });
-    const others = this.songPatterns.flatMap(({ id, name }, pos): SelectOption[] =>
-      id && id !== pattern ? [[id, name || unnamed(pos)]] : [],
+    const others = this._snapMeta().slots.flatMap((other, pos): SelectOption[] =>
+      other.id === pattern ? [] : [[other.id, patternLabel(other, pos)]],
     );
     const setNext = (event: Event) => {
       this._pushUndo();

@@ -129,10 +129,7 @@ export class AppSidebar {
     if (!kit || !name) return;
     this._pushUndo();
     this._emitEdit('setKitName', { kitId: kit.id, name });
-    this._renderAfterEdit(() => {
-      this._refreshKitBar();
-      this._reRenderAfterKitChange();
-    });
+    this._renderKitsAfterEdit();
   }
 
   _renderSidebar(this: PelmatraApp, sidebar: HTMLElement): void {

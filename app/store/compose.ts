@@ -131,9 +131,14 @@ export function pendingSlot(): Slot {
   };
 }
 
+/** What a pattern at place `i` of the list is called on screen; null stands for one without a name. */
+export function patternLabel(pattern: { readonly name?: string } | null, i: number): string {
+  return pattern?.name || `Pattern ${i + 1}`;
+}
+
 /** The pattern select's text for the pattern at place `i`. */
 export function patternKitLabel(slot: Slot, i: number, kits: readonly ShownKit[]): string {
-  const name = slot.name || `Pattern ${i + 1}`;
+  const name = patternLabel(slot, i);
   const kit = kits.find(({ id }) => id === slot.kitId)?.name;
   return kit ? `${name} (${kit})` : name;
 }

@@ -111,6 +111,19 @@ export function createNumberField(value: string, bounds: { min: number; max: num
   return field;
 }
 
+/** A field for a name, selected when its dialog opens. */
+export function createNameField(value: string): HTMLInputElement {
+  const field = createEl('input', {
+    type: 'text',
+    inputmode: 'text',
+    enterkeyhint: 'done',
+    autocomplete: 'off',
+    class: 'knob-dialog-input',
+  });
+  field.value = value;
+  return field;
+}
+
 export function setFieldBounds(
   field: HTMLInputElement,
   { min, max, step }: { min: number; max: number; step: number | 'any' },

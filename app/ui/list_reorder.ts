@@ -101,6 +101,8 @@ export function attachListReorder(
       Math.hypot(event.clientX - press.clientX, event.clientY - press.clientY) > LONG_PRESS_SLOP_PX;
     /** Layout is read afresh each time: the content moves under a finger that stands still. */
     const settle = (): boolean => {
+      // A list that was closed under the finger has no places any more.
+      if (!row.isConnected) return false;
       const all = rows();
       const crossed = crossedRow(
         all.map((each) => each.getBoundingClientRect()),
@@ -122,6 +124,7 @@ export function attachListReorder(
       requestAnimationFrame(scrollOn);
     };
     const arm = () => {
+      if (!row.isConnected) return;
       armed = gesture;
       row.classList.add('manage-row-dragging');
       navigator.vibrate?.(ARMED_BUZZ_MS);

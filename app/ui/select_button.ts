@@ -318,11 +318,12 @@ export function openSelectPicker(
   });
   document.body.append(overlay);
   wireDialogDismiss(overlay, () => close(null));
-  if (current) centre(list, current);
+  if (current) centreRow(list, current);
   (current ?? cancel).focus({ preventScroll: true });
 }
 
-function centre(list: HTMLElement, row: HTMLElement): void {
+/** Scrolls the list until the row is in its middle. */
+export function centreRow(list: HTMLElement, row: HTMLElement): void {
   const view = list.getBoundingClientRect();
   const box = row.getBoundingClientRect();
   list.scrollTop += box.top + box.height / 2 - (view.top + view.height / 2);

@@ -4,7 +4,6 @@
 import { clampTo, type NoteId, type ParamValue, SCALE_CHROMATIC_MASK, snapToScale } from '../../vocabulary';
 import type { StepTarget } from '../grid/app_step_edits';
 import { installMixin, type PelmatraApp } from '../shell/app';
-import { isBuilt } from '../shell/later';
 import type { DenseStep } from '../store/compose';
 import { type OverlayPath, overlayItem, type Ticket } from '../store/overlay';
 import {
@@ -86,7 +85,7 @@ export class AppStepView {
     const target = this._stepTarget();
     this._sidebarBeginRender(sidebar, { view: 'step', instance: `${target.track}:${target.step}` });
     const step = this._stepAt(target);
-    const onMore = isBuilt('Step actions') ? () => this._openStepActions(sidebar, target) : undefined;
+    const onMore = () => this._openStepActions(sidebar, target);
     this._sbTabStrip(sidebar, [{ label: 'Step', active: true, onMore }]);
 
     const content = createEl('div', { class: 'sb-tab-content' }, sidebar);

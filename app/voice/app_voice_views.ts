@@ -34,13 +34,13 @@ export class AppVoiceViews {
         label: 'Track',
         active: tab === 'track',
         onSelect: openTab('track'),
-        onMore: isBuilt('Track actions') ? () => this._openTrackActions(sidebar, pattern, track) : undefined,
+        onMore: () => this._openTrackActions(sidebar, pattern, track),
       },
       {
         label: isMidi ? 'MIDI' : 'Synth',
         active: tab === 'voice',
         onSelect: openTab('voice'),
-        onMore: !isMidi && isBuilt('Voice actions') ? () => this._openVoiceActions(sidebar, pattern, track) : undefined,
+        onMore: isMidi ? undefined : () => this._openVoiceActions(sidebar, pattern, track),
       },
     ]);
     if (tab === 'track') this._mkTrackTitle(sidebar, track);

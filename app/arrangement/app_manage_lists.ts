@@ -1,0 +1,188 @@
+// The lists of tracks, patterns and kits: a tap picks, a drag by the grip moves, the bin deletes. Every gesture goes to
+// the store at once, and names what this list drew by id: the project may have moved on beneath it.
+
+import type { KitId, PatternId, TrackId } from '../../vocabulary';
+import { installMixin, type PelmatraApp } from '../shell/app';
+import { patternLabel } from '../store/compose';
+import {
+  addDialogButtons,
+  attachListReorder,
+  byId,
+  centreRow,
+  createEl,
+  eventManager,
+  midiPatternAddress,
+  textEl,
+  wireDialogDismiss,
+} from '../ui';
+import type { Move } from './app_arrangement';
+
+export interface ManageRow<Id extends string> {
+  readonly id: Id;
+  readonly label: string;
+  /** On the screen. */
+  readonly current: boolean;
+  /** Under the transport. */
+  readonly playing?: boolean;
+  /** Short, beside the name. */
+  readonly badge?: string;
+  readonly onDelete?: () => unknown;
+}
+
+export interface ManageList<Id extends string> {
+  readonly title: string;
+  /** Tells the list apart for whoever repaints its marks. */
+  readonly list?: string;
+  readonly rows: readonly ManageRow<Id>[];
+  readonly onMove: (move: Move<Id>) => void;
+  readonly onPick: (id: Id) => unknown;
+  readonly onNew?: () => unknown;
+  /** Draws the same list again, from what the store holds by then. */
+  readonly reopen: () => void;
+}
+
+const LIST_ID = 'list-reorder-dialog';
+
+export class AppManageLists {
+  _openListReorderDialog<Id extends string>(this: PelmatraApp, options: ManageList<Id>): HTMLElement {
+    const { title, list: kind, rows, onMove, onPick, onNew, reopen } = options;
+    const scrolled = byId(LIST_ID)?.querySelector('.sel-dialog-list')?.scrollTop;
+    closeList();
+    const overlay = createEl('div', { id: LIST_ID, class: 'knob-dialog-overlay' });
+    if (kind) overlay.dataset.list = kind;
+    const box = createEl(
+      'div',
+      { class: 'knob-dialog-box sel-dialog-box', role: 'dialog', 'aria-modal': 'true', tabindex: -1 },
+      overlay,
+    );
+    textEl('div', 'knob-dialog-title', title, box);
+    const list = createEl('div', { class: 'sel-dialog-list' }, box);
+    /** Closes first: what follows may rebuild the list, or ask a question. */
+    const leaveFor =
+      (run: () => unknown = () => {}) =>
+      () => {
+        closeList();
+        run();
+      };
+    list.append(...rows.map((row) => manageRow(row, leaveFor(row.onDelete))));
+
+    const idAt = (place: number) =>
+      ((list.children[place] as HTMLElement | undefined)?.dataset.id ?? null) as Id | null;
+    const redraw = () => {
+      if (byId(LIST_ID) !== overlay) return;
+      // Not from under a finger.
+      if (list.querySelector('.manage-row-dragging, .manage-handle:active')) this._afterStoreReconcile(redraw);
+      else reopen();
+    };
+    const move = (_from: number, to: number) => {
+      const id = idAt(to);
+      if (!id) return;
+      onMove({ id, before: idAt(to + 1) });
+      // Any earlier it would draw the order from before the move.
+      this._afterStoreReconcile(redraw);
+    };
+    const pick = (place: number) => {
+      const id = idAt(place);
+      if (id) leaveFor(() => onPick(id))();
+    };
+    attachListReorder(list, '.manage-row', move, pick, '.manage-row');
+
+    if (onNew) addDialogButtons(box, [{ label: 'New', press: leaveFor(onNew) }]);
+    addDialogButtons(box, [{ label: 'Close', press: closeList }]);
+    document.body.append(overlay);
+    wireDialogDismiss(overlay, closeList);
+    box.focus({ preventScroll: true });
+    if (scrolled !== undefined) list.scrollTop = scrolled;
+    else {
+      const shown = list.querySelector<HTMLElement>('.manage-row-current') ?? list.querySelector('.manage-row-playing');
+      if (shown) centreRow(list, shown);
+    }
+    return overlay;
+  }
+
+  _openTrackList(this: PelmatraApp): void {
+    if (!this._currentKit()) return;
+    this._openListReorderDialog<TrackId>({
+      title: 'Manage tracks',
+      rows: this._snapPads().map(({ id }, at) => ({
+        id,
+        label: this._trackLabel(at),
+        current: id === this._selTrack,
+        onDelete: () => this._deleteTrack(id),
+      })),
+      onMove: (move) => this._movePadInKit(move),
+      onPick: (track) => this._selectPad(track),
+      onNew: () => this._addTrack(),
+      reopen: () => this._openTrackList(),
+    });
+  }
+
+  _openPatternList(this: PelmatraApp): void {
+    // What a MIDI master sends to select the pattern, where one may.
+    const addressed = Boolean(this.midiProgramChangeInId);
+    this._openListReorderDialog<PatternId>({
+      title: 'Manage patterns',
+      list: 'patterns',
+      rows: this._snapMeta().slots.map((pattern, at) => ({
+        id: pattern.id,
+        label: patternLabel(pattern, at),
+        ...this._patternListMarks(pattern.id),
+        badge: addressed ? midiPatternAddress(at) : undefined,
+        onDelete: () => this._confirmDeletePattern(pattern.id),
+      })),
+      onMove: (move) => this._movePattern(move),
+      onPick: (pattern) => this._selectSongPattern(pattern),
+      onNew: () => this._newPatternDialog(),
+      reopen: () => this._openPatternList(),
+    });
+  }
+
+  /** Of the kits for the pattern that it is opened over. */
+  _openKitList(this: PelmatraApp): void {
+    const shown = this._curKitId();
+    const pattern = this._viewPattern;
+    if (!pattern) return;
+    this._openListReorderDialog<KitId>({
+      title: 'Manage kits',
+      rows: this.kits.map((kit) => ({
+        id: kit.id,
+        label: kit.name,
+        current: kit.id === shown,
+        onDelete: () => this._deleteKit(kit),
+      })),
+      onMove: (move) => this._moveKit(move),
+      onPick: (kit) => kit !== shown && this._switchSlotKit(pattern, kit),
+      onNew: () => this._newKitDialog(pattern),
+      reopen: () => this._openKitList(),
+    });
+  }
+}
+
+function closeList(): void {
+  const open = byId(LIST_ID);
+  if (!open) return;
+  eventManager.clean(open);
+  open.remove();
+}
+
+function manageRow(
+  { id, label, current, playing, badge, onDelete }: ManageRow<string>,
+  remove: () => void,
+): HTMLElement {
+  const marks = [current && 'manage-row-current', playing && 'manage-row-playing'];
+  const row = createEl('div', { class: ['manage-row', ...marks].filter(Boolean).join(' '), 'data-id': id });
+  textEl('span', 'manage-handle', '≡', row);
+  textEl('span', 'manage-label', label, row);
+  if (badge) textEl('span', 'manage-badge', badge, row);
+  if (!onDelete) return row;
+  const bin = createEl('button', { type: 'button', class: 'manage-del', 'aria-label': 'Delete' }, row);
+  createEl('img', { src: 'img/delete.svg', class: 'bi', alt: '' }, bin);
+  eventManager.on(bin, 'click', (event) => {
+    // The row would take it for a pick.
+    event.stopPropagation();
+    remove();
+  });
+  return row;
+}
+
+installMixin(AppManageLists);
