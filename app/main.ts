@@ -83,6 +83,8 @@ import './modulation/app_lfo_editor';
 import './modulation/app_env_editor';
 import './modulation/app_env_curve';
 import './modulation/app_modulation';
+import './modulation/app_automation';
+import './modulation/app_lane_editor';
 import './modulation/app_voice_graph';
 import './midi/app_midi';
 import './midi/app_ctrl_dialogs';

@@ -46,11 +46,8 @@ export class AppMainArea {
   _mountMainAreaEditor(this: PelmatraApp, container: HTMLElement): void {
     const curve = this._automationEditState;
     if (curve) {
-      const place = this._patternPos(curve.pattern);
-      const pad = this._viewedPos(curve.track);
-      const lane = place < 0 || pad === null ? null : this._laneById(this._snapSlot(place), pad, curve.laneId);
-      if (lane) {
-        this._renderAutomationMainEditor(container, curve, lane);
+      if (this._viewedPos(curve.track) !== null && this._laneIn(curve.pattern, curve.track, curve.laneId)) {
+        this._renderAutomationMainEditor(container, curve);
         return;
       }
       this._exitAutomationEdit();

@@ -3,8 +3,6 @@
 
 import { type EnvDef, MOD_FIELDS, MSEG_BEND_MAX, type TrackId } from '../../vocabulary';
 import { installMixin, type PelmatraApp } from '../shell/app';
-import type { Timer } from '../store/fields';
-import type { Ticket } from '../store/overlay';
 import {
   type ApplyToPoints,
   CurveEditor,
@@ -16,15 +14,13 @@ import {
   MSEG_TIME_MAX,
   MSEG_TIME_MIN,
   openPointDialog,
-  type PlainPoint,
   type PointField,
   SVG_NS,
 } from '../ui';
+import { CurveDrag } from './curve_drag';
 import { keepMoments, sustainPlaces, timeScale } from './env_curve';
 import type { EnvCurveOptions, ModulatorOwner } from './modulators';
 
-/** Milliseconds that a dragged point must rest before its curve goes out. */
-const DRAG_PAUSE_MS = 150;
 /** How many sixteenths a synced envelope may last. */
 const STEPS = MOD_FIELDS.find(({ name }) => name === 'timeSteps')!;
 
@@ -45,7 +41,11 @@ export class AppEnvCurve {
       const { points = [] } = env();
       return points.length >= 2 ? points : drawnPoints;
     };
-    const drag = this._envCurveDrag(owner);
+    const drag = new CurveDrag(
+      this,
+      (points) => this._modPointsPreview(owner, points),
+      (points, preview) => this._modPointsEdit(owner, points, preview),
+    );
     const editor = new CurveEditor(container, {
       className: readOnly ? 'env-curve-svg env-curve-preview' : 'env-curve-svg',
       readOnly,
@@ -54,7 +54,10 @@ export class AppEnvCurve {
       doubleTapMs: DOUBLE_TAP_MS,
       getPoints,
       decorate: (svg, points, toX) => drawSustain(svg, env(), points, toX),
-      onDraft: drag.show,
+      onDraft: (points) => {
+        drag.show(points);
+        this._envCurveRedraw();
+      },
       onRelease: () => {
         drag.flush();
         this._envCurveRedraw();
@@ -77,38 +80,6 @@ export class AppEnvCurve {
     const mounted = this._envCurveRedraws.filter((surface) => surface.svg.isConnected);
     this._envCurveRedraws = [...mounted, { svg, redraw: () => editor.redraw() }];
     return svg;
-  }
-
-  /** Shows each sample of a drag at once, and sends the last one when the finger rests or lifts. */
-  _envCurveDrag(
-    this: PelmatraApp,
-    owner: ModulatorOwner,
-  ): { readonly show: (points: PlainPoint[]) => void; readonly flush: () => boolean } {
-    let latest: PlainPoint[] | null = null;
-    let preview: Ticket | null = null;
-    let timer: Timer | null = null;
-    const flush = () => {
-      if (timer !== null) clearTimeout(timer);
-      timer = null;
-      this._queuedDrafts.delete(flush);
-      if (!latest) return false;
-      const [points, ticket] = [latest, preview];
-      latest = null;
-      preview = null;
-      this._modPointsEdit(owner, points, ticket);
-      return true;
-    };
-    const show = (points: PlainPoint[]) => {
-      latest = points;
-      // The next sample shows already, so the old curve never comes back in between.
-      this._overlayDrop(preview, false);
-      preview = this._modPointsPreview(owner, points);
-      if (timer !== null) clearTimeout(timer);
-      timer = setTimeout(flush, DRAG_PAUSE_MS);
-      this._queuedDrafts.add(flush);
-      this._envCurveRedraw();
-    };
-    return { show, flush };
   }
 
   async _editEnvPoint(
@@ -230,7 +201,7 @@ function placeField(
 }
 
 /** Under the curve: where a held note rests, or what it plays over and over. */
-function drawSustain(svg: SVGSVGElement, env: EnvDef, points: readonly CurveNode[], toX: (t: number) => number): void {
+function drawSustain(svg: SVGElement, env: EnvDef, points: readonly CurveNode[], toX: (t: number) => number): void {
   const places = sustainPlaces(env, points).map(toX);
   const height = CurveEditor.VIEW;
   if (places.length === 2) {

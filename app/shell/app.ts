@@ -40,8 +40,10 @@ import type { AppCtrlDialogs } from '../midi/app_ctrl_dialogs';
 import type { AppMidi } from '../midi/app_midi';
 import type { AppMidiEvents } from '../midi/app_midi_events';
 import type { AppMidiRig } from '../midi/app_midi_rig';
+import type { AppAutomation } from '../modulation/app_automation';
 import type { AppEnvCurve } from '../modulation/app_env_curve';
 import type { AppEnvEditor } from '../modulation/app_env_editor';
+import type { AppLaneEditor } from '../modulation/app_lane_editor';
 import type { AppLfoEditor } from '../modulation/app_lfo_editor';
 import type { AppMainSurface } from '../modulation/app_main_surface';
 import type { AppModContexts } from '../modulation/app_mod_contexts';
@@ -245,6 +247,8 @@ export interface PelmatraApp
     AppEnvEditor,
     AppEnvCurve,
     AppModulation,
+    AppAutomation,
+    AppLaneEditor,
     AppVoiceGraph,
     AppMidi,
     AppCtrlDialogs,

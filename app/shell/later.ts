@@ -102,11 +102,6 @@ export class AppLater {
   }
 
   // Modulation and the voice graph
-  _exitAutomationEdit(): void {}
-  _refreshAutomationEditor(): void {}
-  _autoCurveRedraw(): void {}
-  _renderAutomationMainEditor(_container: HTMLElement, _state: object, _lane: object): void {}
-  _renderAutomationSection(_container: HTMLElement, _track: TrackId, _sidebar: HTMLElement): void {}
   _emitOverrideEdit(
     _step: StepTarget,
     _op: string,

@@ -1,6 +1,7 @@
 // Draws a breakpoint curve and edits it by touch or mouse. It keeps no points of its own: it asks its host at every
 // redraw and gesture, and hands every change back. Only a drag has a draft, which goes at the release.
 
+import { clampTo } from '../../vocabulary';
 import { openBendDialog, openPointDialog } from './curve_dialogs';
 import {
   type CurveNode,
@@ -42,13 +43,15 @@ export interface CurveEditorOptions {
   readonly bendMax?: number;
   readonly grid?: boolean;
   readonly className?: string;
-  /** Draws under the curve. */
+  /** Draws under the curve, into a layer that is empty. */
   readonly decorate?: (
-    svg: SVGSVGElement,
+    under: SVGGElement,
     points: readonly CurveNode[],
     toX: (t: number) => number,
     toY: (v: number) => number,
   ) => void;
+  /** All that the layer shows, in words: while they stay the same it is not drawn again. */
+  readonly decorKey?: () => string;
   readonly readOnly?: boolean;
   readonly doubleTapMs?: number;
   readonly longPressMs?: number;
@@ -90,6 +93,34 @@ interface Tap {
   readonly place: ViewPos;
 }
 
+/** Shapes of one kind that stay from one redraw to the next: a drag moves one of hundreds. */
+class Handles {
+  private readonly drawn: Readonly<Record<string, number>>[] = [];
+
+  constructor(
+    private readonly group: SVGGElement,
+    private readonly shape: 'rect' | 'ellipse',
+    private readonly className: string,
+  ) {}
+
+  draw(places: readonly Readonly<Record<string, number>>[]): void {
+    const { group, drawn } = this;
+    while (drawn.length > places.length) {
+      drawn.pop();
+      group.lastElementChild?.remove();
+    }
+    for (const [i, place] of places.entries()) {
+      if (i === drawn.length) createEl(this.shape, { class: this.className }, group, SVG_NS);
+      const before = drawn[i];
+      const element = group.children[i];
+      for (const name in place) {
+        if (place[name] !== before?.[name]) element.setAttribute(name, String(place[name]));
+      }
+      drawn[i] = place;
+    }
+  }
+}
+
 export class CurveEditor {
   static readonly VIEW = VIEW;
   static readonly HIT_PX = 24;
@@ -103,6 +134,12 @@ export class CurveEditor {
   static readonly openBendDialog = openBendDialog;
 
   readonly svg: SVGSVGElement;
+  private readonly ground: SVGRectElement;
+  private readonly under: SVGGElement;
+  private readonly line: SVGPathElement;
+  private readonly dots: Handles | null = null;
+  private readonly bends: Handles | null = null;
+  private decorated: string | null = null;
   private draft: PlainPoint[] | null = null;
   private grab: Grab | null = null;
   private pointTap: Tap | null = null;
@@ -123,70 +160,83 @@ export class CurveEditor {
       container,
       SVG_NS,
     );
+    // Presses are judged by nearness on the drawing itself, so nothing in it takes them.
+    const inert = { 'pointer-events': 'none' };
+    this.ground = createEl('rect', { class: 'auto-curve-bg', width: VIEW, height: VIEW, ...inert }, this.svg, SVG_NS);
+    if (opts.grid !== false) this._drawGrid();
+    this.under = createEl('g', inert, this.svg, SVG_NS);
+    this.line = createEl('path', { class: 'auto-curve-line', fill: 'none', ...inert }, this.svg, SVG_NS);
     if (!opts.readOnly) {
+      this.dots = new Handles(createEl('g', inert, this.svg, SVG_NS), 'rect', 'auto-curve-handle');
+      this.bends = new Handles(createEl('g', inert, this.svg, SVG_NS), 'ellipse', 'auto-curve-bend');
       eventManager.on(this.svg, 'pointerdown', (event) => this._press(event));
       eventManager.on(this.svg, 'pointermove', (event) => this._move(event));
       eventManager.on(this.svg, 'pointerup', (event) => this._release(event));
       eventManager.on(this.svg, 'pointercancel', (event) => this._release(event));
       eventManager.on(this.svg, 'click', CurveEditor.KEEPS_EDGE_TOUCHES);
-      // Built before its surroundings have settled, and turned with the device: handles stay square.
-      new ResizeObserver(() => this._measureHandle() && this.redraw()).observe(this.svg);
+      new ResizeObserver(() => this.redraw()).observe(this.svg);
     }
     this.redraw();
   }
 
   redraw(): void {
-    const { svg, opts } = this;
-    svg.replaceChildren();
-    this._shape('rect', 'auto-curve-bg', { x: 0, y: 0, width: VIEW, height: VIEW });
-    if (opts.grid !== false) this._drawGrid();
-    const points = this.draft ?? opts.getPoints();
-    opts.decorate?.(svg, points, toX, toY);
-    this._shape('path', 'auto-curve-line', { d: curvePath(points, this._bendMax()), fill: 'none' });
-    if (opts.readOnly) return;
-
-    this._measureHandle();
-    const { halfX, halfY } = this;
-    for (const { t, v } of points) {
-      this._shape('rect', 'auto-curve-handle', {
-        x: toX(t) - halfX,
-        y: toY(v) - halfY,
-        width: halfX * 2,
-        height: halfY * 2,
-      });
-    }
-    points.slice(1).forEach((to, i) => {
-      if (!isBendable(points[i], to)) return;
-      const { t, v } = middleOf(points[i], to);
-      this._shape('ellipse', 'auto-curve-bend', { cx: toX(t), cy: toY(v), rx: halfX * 0.62, ry: halfY * 0.62 });
-    });
+    const points = this.draft ?? this.opts.getPoints();
+    // Measured before anything is written, which would cost a layout.
+    const box = this.opts.readOnly ? null : this._box();
+    this._decorate(points);
+    this.line.setAttribute('d', curvePath(points, this._bendMax()));
+    if (box) this._drawHandles(points, box);
   }
 
-  /** Presses are judged by nearness on the drawing itself, so nothing in it takes them. */
-  private _shape(
-    name: 'rect' | 'path' | 'ellipse' | 'line',
-    className: string,
-    attrs: Record<string, string | number>,
-    parent: SVGElement = this.svg,
-  ): void {
-    createEl(name, { class: className, 'pointer-events': 'none', ...attrs }, parent, SVG_NS);
+  private _drawHandles(points: readonly CurveNode[], box: DOMRect): void {
+    this._measureHandle(box, points.length);
+    const { halfX, halfY } = this;
+    this.dots?.draw(
+      points.map(({ t, v }) => ({ x: toX(t) - halfX, y: toY(v) - halfY, width: halfX * 2, height: halfY * 2 })),
+    );
+    this.bends?.draw(
+      points.slice(1).flatMap((to, i) => {
+        const from = points[i];
+        const middle = middleOf(from, to);
+        const [cx, cy] = [toX(middle.t), toY(middle.v)];
+        // Where a press means the point beside it, the handle would be dead.
+        const reached = nearestPoint([from, to], { x: cx, y: cy }, box, CurveEditor.HIT_PX) < 0;
+        return reached && isBendable(from, to) ? [{ cx, cy, rx: halfX * 0.62, ry: halfY * 0.62 }] : [];
+      }),
+    );
+  }
+
+  private _decorate(points: readonly CurveNode[]): void {
+    const { decorate, decorKey } = this.opts;
+    const key = decorKey?.() ?? null;
+    if (!decorate || (key !== null && key === this.decorated)) return;
+    this.decorated = key;
+    this.under.replaceChildren();
+    decorate(this.under, points, toX, toY);
   }
 
   private _drawGrid(): void {
     const group = createEl('g', { class: 'auto-curve-grid', 'pointer-events': 'none' }, this.svg, SVG_NS);
     const line = (major: boolean, attrs: Record<string, number>) =>
-      this._shape('line', `auto-curve-grid-line${major ? ' major' : ''}`, attrs, group);
+      createEl('line', { class: `auto-curve-grid-line${major ? ' major' : ''}`, ...attrs }, group, SVG_NS);
     for (const k of [1, 2, 3]) line(k === 2, { x1: 0, x2: VIEW, y1: (k * VIEW) / 4, y2: (k * VIEW) / 4 });
     for (let k = 0; k <= 8; k++) line(k % 4 === 0, { x1: (k * VIEW) / 8, x2: (k * VIEW) / 8, y1: 0, y2: VIEW });
   }
 
-  /** A handle that is square on the screen has other extents in the stretched view. Answers whether they have changed. */
-  private _measureHandle(): boolean {
-    const { halfX, halfY } = this;
-    const { width, height } = this.svg.getBoundingClientRect();
-    if (width > 0) this.halfX = (CurveEditor.HANDLE_PX / 2 / width) * VIEW;
-    if (height > 0) this.halfY = (CurveEditor.HANDLE_PX / 2 / height) * VIEW;
-    return halfX !== this.halfX || halfY !== this.halfY;
+  /** The curve's own square. The drawing is larger where a page leaves a finger room around it. */
+  private _box(): DOMRect {
+    return this.ground.getBoundingClientRect();
+  }
+
+  /**
+   * A handle that is square on the screen has other extents in the stretched view. Hundreds of them shrink to dots, or
+   * they would hide the curve.
+   */
+  private _measureHandle({ width, height }: DOMRect, count: number): void {
+    this.svg.classList.toggle('auto-curve-crowded', width / count < CurveEditor.HANDLE_PX / 2);
+    const half = clampTo(width / count, CurveEditor.HANDLE_PX / 4, CurveEditor.HANDLE_PX) / 2;
+    if (width > 0) this.halfX = (half / width) * VIEW;
+    if (height > 0) this.halfY = (half / height) * VIEW;
   }
 
   private _bendMax(): number {
@@ -204,7 +254,7 @@ export class CurveEditor {
   }
 
   private _evPos(event: PointerEvent): ViewPos {
-    const box = this.svg.getBoundingClientRect();
+    const box = this._box();
     return {
       x: ((event.clientX - box.left) / Math.max(box.width, 1)) * VIEW,
       y: ((event.clientY - box.top) / Math.max(box.height, 1)) * VIEW,
@@ -232,7 +282,7 @@ export class CurveEditor {
     this.draft = null;
     const pos = this._evPos(event);
     const points = this.opts.getPoints();
-    const box = this.svg.getBoundingClientRect();
+    const box = this._box();
 
     // Points come first, so that a bend handle near a corner never takes the corner's tap.
     const point = nearestPoint(points, pos, box, CurveEditor.HIT_PX);
@@ -324,7 +374,7 @@ export class CurveEditor {
     const pos = this._evPos(event);
     if (!grab.dragging) {
       // A jittery tap, or the second touch of a double tap, never nudges a point.
-      if (pxBetween(pos, grab.from, this.svg.getBoundingClientRect()) < CurveEditor.SLOP_PX) return;
+      if (pxBetween(pos, grab.from, this._box()) < CurveEditor.SLOP_PX) return;
       clearTimeout(this.longPress);
       if (!grab.still('Drag point', opts.getPoints())) {
         this.grab = null;

@@ -27,13 +27,7 @@ const NOTE_OPTS: readonly Option<number>[] = Array.from({ length: 128 }, (_, not
 const STEPS_MAX = 4096;
 
 export class AppTrackTab {
-  _mkTrackTab(
-    this: PelmatraApp,
-    host: HTMLElement,
-    track: TrackId,
-    pattern: PatternId | null,
-    sidebar: HTMLElement,
-  ): void {
+  _mkTrackTab(this: PelmatraApp, host: HTMLElement, track: TrackId, pattern: PatternId | null): void {
     const at = this.selectedPad;
     textEl('h4', '', 'Settings', host);
     const kind = this._sbSelect(host, 'Type', KIND_OPTS, this.padTypes[at] === 'midi' ? 'midi' : 'voice', () =>
@@ -49,7 +43,7 @@ export class AppTrackTab {
     });
     this._mkTrackTiming(host, track, pattern);
     this._mkTrackMidiIn(host, track, (on) => setParam('midiVelocity', on));
-    this._renderAutomationSection(host, track, sidebar);
+    this._renderAutomationSection(host, track);
   }
 
   _mkTrackTiming(this: PelmatraApp, host: HTMLElement, track: TrackId, pattern: PatternId | null): void {

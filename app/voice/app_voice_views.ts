@@ -48,7 +48,7 @@ export class AppVoiceViews {
     const content = createEl('div', { class: 'sb-tab-content' }, sidebar);
     const section = (name: typeof tab) =>
       createEl('div', { class: name === tab ? 'sb-section' : 'sb-section hidden' }, content);
-    this._mkTrackTab(section('track'), track, pattern, sidebar);
+    this._mkTrackTab(section('track'), track, pattern);
     this._mkVoiceTab(section('voice'), track, sidebar);
   }
 

@@ -1,0 +1,253 @@
+// The curve of an automation lane, wherever it is shown: in the lane's row, and across on the main area. All surfaces
+// draw the lane as the view has it, so a drag on one moves them all.
+
+import {
+  type CurvePoint,
+  LANE_T_MAX,
+  type Lane,
+  type LaneId,
+  MSEG_BEND_MAX,
+  type PatternId,
+  type TrackId,
+} from '../../vocabulary';
+import { installMixin, type PelmatraApp } from '../shell/app';
+import type { Redraw } from '../shell/fields';
+import {
+  type ApplyToPoints,
+  CurveEditor,
+  type CurveNode,
+  createEl,
+  DOUBLE_TAP_MS,
+  eventManager,
+  LONG_PRESS_MS,
+  openPointDialog,
+  type PlainPoint,
+  SVG_NS,
+} from '../ui';
+import { CurveDrag } from './curve_drag';
+import { laneGrid } from './lane_grid';
+
+/** How far apart the store hears of a point on the move: often enough for the ear to follow. */
+const DRAG_SEND_MS = 100;
+
+export interface LaneCurveOptions {
+  /** The curve alone. */
+  readonly readOnly?: boolean;
+  readonly onClick?: () => void;
+  /** What the editor was opened on; without it the shown one. */
+  readonly pattern?: PatternId | null;
+}
+
+const NO_POINTS: readonly CurvePoint[] = [];
+
+export class AppLaneEditor {
+  /** The lane as the view shows it now. */
+  _laneIn(this: PelmatraApp, pattern: PatternId | null, track: TrackId, laneId: LaneId): Lane | null {
+    const lanes = this._snap(this._patternView('automation', pattern));
+    return lanes?.[track]?.find(({ id }) => id === laneId) ?? null;
+  }
+
+  /** Null without the track or the lane. */
+  _renderCurveEditor(
+    this: PelmatraApp,
+    container: HTMLElement,
+    track: TrackId,
+    laneId: LaneId,
+    { readOnly = false, onClick, pattern = null }: LaneCurveOptions = {},
+  ): Redraw | null {
+    const slot = this._patternPos(pattern) >= 0 ? pattern : this._viewPattern;
+    const padIdx = this._viewedPos(track);
+    const drawn = this._laneIn(slot, track, laneId);
+    if (padIdx === null || !slot || !drawn) return null;
+    const lane = () => this._laneIn(slot, track, laneId) ?? drawn;
+    const steps = () => this._automationLaneSteps(padIdx, lane());
+    const ground = () => {
+      const now = lane();
+      const { min } = this._automationTargetRange(now.target);
+      return [this._automationLaneBeats(padIdx, now), steps(), this.barBeats, min < 0 ? 0.5 : 0] as const;
+    };
+
+    const held = { pattern: slot, track };
+    const drag = new CurveDrag(
+      this,
+      (points) => this._lanePointsPreview(slot, track, laneId, points),
+      (points, preview) => {
+        this._laneDragLastEmit = performance.now();
+        this._setLanePoints(track, laneId, points, slot, preview, held);
+      },
+    );
+    let dragged: PlainPoint[] | null = null;
+    const editor = new CurveEditor(container, {
+      className: readOnly ? 'env-curve-preview' : 'lane-curve',
+      readOnly,
+      free: true,
+      tMax: LANE_T_MAX,
+      snapT: (t) => (lane().snapToSteps === false ? t : Math.round(t * steps()) / steps()),
+      bendMax: MSEG_BEND_MAX,
+      grid: false,
+      longPressMs: LONG_PRESS_MS,
+      doubleTapMs: DOUBLE_TAP_MS,
+      getPoints: () => lane().points ?? NO_POINTS,
+      decorKey: () => ground().join(),
+      decorate: (under) => drawGround(under, ...ground()),
+      onDraft: (points) => {
+        dragged = points;
+        drag.show(points);
+        this._autoCurveRedraw();
+        const last = this._laneDragLastEmit;
+        if (!last || performance.now() - last > DRAG_SEND_MS) drag.flush();
+      },
+      onRelease: () => {
+        if (!dragged) return;
+        // Also when a send under way has carried them: what the finger left is what stays.
+        drag.show(dragged);
+        dragged = null;
+        drag.flush();
+        this._autoCurveRedraw();
+      },
+      onCommit: (points) => {
+        this._setLanePoints(track, laneId, points, slot);
+        this._autoCurveRedraw();
+      },
+      onGestureStart: () => this._checkpoint(),
+      onBeforeEdit: () => this._pushUndo(),
+      onRefused: (op) => void this._curvePointsMissed(op),
+      editPoint: (i, points, apply) => void this._editLanePoint(padIdx, lane(), i, points, apply),
+      editBend: (i, points, apply) => void this._editCurveBend(i, points, apply),
+    });
+    const { svg } = editor;
+    if (readOnly && onClick) {
+      svg.style.cursor = 'pointer';
+      eventManager.on(svg, 'click', onClick);
+    }
+    const surface = { svg, redraw: () => editor.redraw() };
+    this._autoCurveRedraws = [...this._autoCurveRedraws.filter((other) => other.svg.isConnected), surface];
+    return surface;
+  }
+
+  /** In the target's own units, and in steps. */
+  async _editLanePoint(
+    this: PelmatraApp,
+    padIdx: number,
+    lane: Lane,
+    i: number,
+    points: readonly CurveNode[],
+    apply: ApplyToPoints,
+  ): Promise<void> {
+    const { target } = lane;
+    const { min, max } = this._automationTargetRange(target);
+    const steps = this._automationLaneSteps(padIdx, lane);
+    const known = this._automationTargetOptions(padIdx).find(({ value }) => value === target);
+    const value = this._targetV01toV(target, points[i].v);
+    const place = points[i].t * steps;
+    const answer = await openPointDialog({
+      title: 'Automation point',
+      message: known?.label ?? this._modTargetLabel(padIdx, target),
+      fields: [
+        { label: 'Value', value, min, max },
+        {
+          label: 'Pos',
+          value: place,
+          min: (points[i - 1]?.t ?? 0) * steps,
+          max: (points[i + 1]?.t ?? LANE_T_MAX) * steps,
+          unit: 'steps',
+        },
+      ],
+    });
+    if (!answer || (answer[0] === value && answer[1] === place)) return;
+    apply((now) => {
+      if (answer[0] !== value) now[i].v = this._targetVtoV01(target, answer[0]);
+      if (answer[1] !== place) now[i].t = answer[1] / steps;
+    });
+  }
+
+  _automationLaneSteps(this: PelmatraApp, padIdx: number, lane: Lane): number {
+    const { stepCount } = lane;
+    if (Number.isFinite(stepCount) && stepCount > 0) return Math.max(1, Math.round(stepCount));
+    return this._curSlot.tracks[padIdx]?.steps || 16;
+  }
+
+  _automationLaneBeats(this: PelmatraApp, padIdx: number, lane: Lane): number {
+    const { lengthBeats } = lane;
+    if (Number.isFinite(lengthBeats) && lengthBeats > 0) return lengthBeats;
+    return this._curSlot.tracks[padIdx]?.beats || 4;
+  }
+
+  _automationEditShows(this: PelmatraApp, track: TrackId, laneId: LaneId): boolean {
+    const open = this._automationEditState;
+    return Boolean(laneId) && open?.pattern === this._viewPattern && open?.track === track && open?.laneId === laneId;
+  }
+
+  _enterAutomationEdit(this: PelmatraApp, track: TrackId, laneId: LaneId): void {
+    if (this.portraitMode) return;
+    this._closeVoiceGraph();
+    this._exitEnvEdit();
+    this._exitSampleEdit();
+    const pattern = this._viewPattern;
+    if (!pattern || this._viewedPos(track) === null || !this._laneIn(pattern, track, laneId)) return;
+    this._automationEditState = { pattern, track, laneId };
+    this._automationEditContextKey = this._sidebarContextKey;
+    this._dropMainAreaSurface();
+    this._refreshAutomationEditor();
+  }
+
+  /** The open editor, drawn as the lane stands now; closed when the lane is gone. A finger on it stays on it. */
+  _refreshAutomationEditor(this: PelmatraApp): void {
+    const open = this._automationEditState;
+    const lane = open && this._viewedPos(open.track) !== null && this._laneIn(open.pattern, open.track, open.laneId);
+    if (!lane || this.portraitMode) {
+      this._exitAutomationEdit();
+      return;
+    }
+    const row = document.querySelector<HTMLElement>('.seq-row');
+    if (!row) return;
+    if (row.querySelector('.lane-main-wrap')) this._autoCurveRedraw();
+    else this._renderAutomationMainEditor(row, open);
+    this._syncMainAreaModes();
+  }
+
+  _renderAutomationMainEditor(
+    this: PelmatraApp,
+    container: HTMLElement,
+    { pattern, track, laneId }: NonNullable<PelmatraApp['_automationEditState']>,
+  ): void {
+    const box = this._mkMainAreaSurface(container, 'lane-main-wrap', () => {
+      this._exitAutomationEdit();
+      this._scheduleSidebarRender();
+    });
+    this._renderCurveEditor(box, track, laneId, { pattern });
+  }
+
+  _exitAutomationEdit(this: PelmatraApp): void {
+    this._automationEditState = null;
+    this._dropMainAreaSurface('lane-main-wrap');
+    this._syncMainAreaModes();
+  }
+
+  _autoCurveRedraw(this: PelmatraApp): void {
+    this._autoCurveRedraws = this._autoCurveRedraws.filter(({ svg }) => svg.isConnected);
+    for (const { redraw } of this._autoCurveRedraws) redraw();
+  }
+
+  /** A lane's length has changed: its curves follow at once, the panel when no finger is on it. */
+  _refreshAutomationLaneViews(this: PelmatraApp): void {
+    this._autoCurveRedraw();
+    this._scheduleSidebarRender();
+  }
+}
+
+/** The lane's time, and the value at which its target rests. */
+function drawGround(under: SVGGElement, beats: number, steps: number, bar: number, rest: number): void {
+  const end = CurveEditor.VIEW;
+  const line = (className: string, places: Record<string, number>) =>
+    createEl('line', { class: className, ...places }, under, SVG_NS);
+  const gridLine = (major: boolean, places: Record<string, number>) =>
+    line(major ? 'auto-curve-grid-line major' : 'auto-curve-grid-line', places);
+  for (const { t, major } of laneGrid(beats, steps, bar)) {
+    gridLine(major, { x1: t * end, x2: t * end, y1: 0, y2: end });
+  }
+  for (const v of [0.25, 0.5, 0.75]) gridLine(v === 0.5, { x1: 0, x2: end, y1: v * end, y2: v * end });
+  line('auto-curve-baseline', { x1: 0, x2: end, y1: (1 - rest) * end, y2: (1 - rest) * end });
+}
+
+installMixin(AppLaneEditor);
