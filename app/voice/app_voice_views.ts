@@ -22,6 +22,8 @@ export class AppVoiceViews {
       this._renderSidebarPattern(sidebar);
       return;
     }
+    // Another project's kit is still on its way.
+    if (this._viewedPos(track) === null) return;
     const tab = this._currentPadTab();
     this._sidebarBeginRender(sidebar, { view: 'pad', tab, instance: track });
     const isMidi = this.padTypes[this.selectedPad] === 'midi';
