@@ -173,6 +173,8 @@ export abstract class BrowserPanel<Answer> {
     this.drawLocations();
     this.drawCrumbs();
     this.paintWritable();
+    // What had the focus is drawn anew: the keys go on in the list.
+    if (document.activeElement === document.body) this.list.el.focus({ preventScroll: true });
   }
 
   private drawLocations(): void {

@@ -13,9 +13,6 @@ import { installMixin, type PelmatraApp } from './app';
 
 /** Controls that are not drawn, or inert, because their action is not built: a button that does nothing is worse. */
 const NOT_DRAWN: ReadonlySet<string> = new Set([
-  'New',
-  'Load',
-  'Save',
   'Settings',
   'Sample',
   'Wavetable',
