@@ -1,0 +1,323 @@
+/** What leaves the app as a file and comes back from one: projects, kits, patterns and voices. */
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import type { PelmatraApp } from '../../app/shell/app';
+import { type OpenOptions, openApp } from '../app';
+import { type Fingers, touch } from '../touch';
+
+declare const app: PelmatraApp;
+declare const pelmatraHost: { fire(event: 'back' | 'resume'): void };
+
+const READY = '#steps-area:not(.steps-area-pending) .seq-pad-row';
+
+async function start(options: OpenOptions = {}) {
+  const opened = await openApp(options);
+  await opened.page.waitForSelector(READY);
+  return { ...opened, fingers: await touch(opened.page) };
+}
+
+const edit = (page: Page, fields: object) =>
+  page.evaluate((text) => new Promise((done) => app.engine.applyEdit(text, done)), JSON.stringify(fields));
+const rename = (page: Page, name: string) => edit(page, { op: 'setProjectName', name });
+const documentNow = async (page: Page) => JSON.parse((await page.evaluate(() => app.engine.saveProject())) ?? 'null');
+const nameNow = async (page: Page): Promise<string> => (await documentNow(page)).name;
+
+/** Marks the page, so that a reload can be told. */
+const mark = (page: Page) => page.evaluate(() => Object.assign(globalThis, { marked: true }));
+const reloaded = async (page: Page) => {
+  await page.waitForFunction(() => !('marked' in globalThis));
+  await page.waitForSelector(READY);
+};
+
+async function menu(page: Page, entry: 'New' | 'Load' | 'Save') {
+  await page.tap('#app-menu-btn');
+  await page.tap(`.app-menu-item:has-text("${entry}")`);
+}
+
+const OPEN = '.fb-overlay:not(.fb-closing) >';
+const row = (page: Page, name: string) => page.locator(`${OPEN} .fb-panel .fb-row`, { hasText: name });
+const rows = (page: Page) => page.locator(`${OPEN} .fb-panel .fb-name`).allTextContents();
+/** Of the dialog on top. */
+const press = (page: Page, label: string) => page.locator(`button.knob-dialog-btn:text-is("${label}")`).last().tap();
+const closed = (page: Page) => page.waitForSelector('.fb-overlay, .load-veil', { state: 'detached' });
+
+/** Types a name into the open save browser. */
+async function saveAs(page: Page, name: string) {
+  await page.fill('.fb-name-field', name);
+  await press(page, 'Save');
+}
+
+async function load(page: Page, fingers: Fingers, name: string) {
+  await fingers.tap(row(page, name));
+  await press(page, 'Load');
+}
+
+test('a project is saved, met again, kept twice and replaced', async () => {
+  const { page, errors } = await start();
+  const meet = async (answer: 'Cancel' | 'Keep both' | 'Replace') => {
+    await menu(page, 'Save');
+    await saveAs(page, 'Song');
+    await page.waitForSelector('.knob-dialog-title:text-is(\'"Song" already exists\')');
+    await press(page, answer);
+  };
+  await rename(page, 'My Song 1.2 / é');
+  await page.evaluate(() => app._refreshed());
+  await menu(page, 'Save');
+  expect(await page.inputValue('.fb-name-field')).toBe('My Song 1_2 _ _.pelmatra-project');
+  await page.waitForSelector('.fb-notes:has-text("Size: ")');
+  await saveAs(page, ' So/ng ');
+  await closed(page);
+  expect(await page.evaluate(() => app.engine.unsavedChanges())).toBe(false);
+
+  await meet('Keep both');
+  await closed(page);
+  await meet('Replace');
+  await closed(page);
+  await meet('Cancel');
+  // A single tap on a file takes its name.
+  await row(page, 'Song (2)').tap();
+  expect(await page.inputValue('.fb-name-field')).toBe('Song (2).pelmatra-project');
+  expect(await rows(page)).toEqual(['Song (2)', 'Song']);
+  expect(errors).toEqual([]);
+});
+
+test('what would throw work away asks first, unless there is nothing to lose', async () => {
+  const { page } = await start();
+  const asked = page.locator('.knob-dialog-title:text-is("Unsaved changes")');
+  const tracks = () => page.evaluate(() => app._trackCount);
+  await rename(page, 'Mine');
+
+  await menu(page, 'New');
+  await press(page, 'Cancel');
+  await menu(page, 'New');
+  await asked.waitFor();
+  await page.evaluate(() => pelmatraHost.fire('back'));
+  await menu(page, 'New');
+  await press(page, 'Save');
+  // The question has gone, and the browser's own button stands in its place.
+  await page.waitForSelector('.fb-name-field');
+  await press(page, 'Cancel');
+  await closed(page);
+  expect([await nameNow(page), await asked.count()]).toEqual(['Mine', 0]);
+
+  await menu(page, 'New');
+  await press(page, 'Save');
+  await page.waitForSelector('.fb-name-field');
+  await saveAs(page, 'Mine');
+  await expect.poll(tracks).toBe(0);
+  expect(await page.locator('#undo-btn').isDisabled()).toBe(true);
+
+  // Nothing has changed since, and an undone change is none.
+  await page.evaluate(() => {
+    app._pushUndo();
+    app._emitEdit('setProjectName', { name: 'Slip' });
+    app._undo();
+  });
+  await menu(page, 'Load');
+  await page.waitForSelector('.fb-list');
+  expect(await asked.count()).toBe(0);
+  await press(page, 'Cancel');
+  await rename(page, 'Lost');
+  await menu(page, 'New');
+  await press(page, 'Discard');
+  await expect.poll(() => nameNow(page)).not.toBe('Lost');
+});
+
+test('a project travels: downloaded, every trace of it deleted, uploaded, loaded, it is the same', async () => {
+  const { page, fingers, context } = await start({ size: 'laptop' });
+  await rename(page, 'Travels');
+  await menu(page, 'Save');
+  await saveAs(page, 'Travels');
+  await closed(page);
+  const before = await documentNow(page);
+  await menu(page, 'Load');
+  const [download] = await Promise.all([page.waitForEvent('download'), page.tap('.fb-get')]);
+  expect(download.suggestedFilename()).toBe('Travels.pelmatra-project');
+  const file = await download.path();
+
+  const session = await context.newCDPSession(page);
+  await page.goto('about:blank');
+  await session.send('Storage.clearDataForOrigin', {
+    origin: new URL(download.url().slice(5)).origin,
+    storageTypes: 'all',
+  });
+  await page.goBack();
+  await page.waitForSelector(READY);
+  expect(await nameNow(page)).not.toBe('Travels');
+
+  await page.evaluate(() => app._newProject());
+  await menu(page, 'Load');
+  await page.setInputFiles('input[type=file]', {
+    name: 'Back.pelmatra-project',
+    mimeType: '',
+    buffer: await readWhole(file),
+  });
+  await mark(page);
+  await load(page, fingers, 'Back');
+  await reloaded(page);
+  // Ids are never used twice, whatever a file brings.
+  expect({ ...(await documentNow(page)), nextIds: null }).toEqual({ ...before, nextIds: null });
+  expect(await page.evaluate(() => app.engine.unsavedChanges())).toBe(false);
+});
+
+const readWhole = async (path: string) => (await import('node:fs/promises')).readFile(path);
+
+test('a file that is none is refused in one sentence, and nothing has changed', async () => {
+  const { page, fingers } = await start();
+  const before = await documentNow(page);
+  const name = `<b>ש<b> ${'long '.repeat(36)}`;
+  await page.evaluate(() => void app._fileImport());
+  await page.setInputFiles('input[type=file]', {
+    name: `${name}.pelmatra-project`,
+    mimeType: '',
+    buffer: Buffer.from('no'),
+  });
+  await load(page, fingers, 'long long');
+  await page.waitForSelector('.knob-dialog-title:text-is("Could not open the file")');
+  expect(await documentNow(page)).toEqual(before);
+  expect(await page.evaluate(() => app.fileFolders)).toEqual({});
+  await press(page, 'OK');
+  await page.evaluate(() => void app._fileImport());
+  await expect.poll(async () => (await rows(page))[0]).toBe(name);
+});
+
+test('a pattern comes with its kit or plays on the one that is there', async () => {
+  const { page, fingers, errors } = await start();
+  const kits = () => page.evaluate(() => app.kits.map(({ name }) => name));
+  const shown = () => page.evaluate(() => [app._curSlot.name, app._currentKit()?.name]);
+  await page.evaluate(() => void app._patternExport(app._viewPattern));
+  await saveAs(page, 'Groove');
+  await closed(page);
+  await page.evaluate(() => app._newProject());
+  await expect.poll(() => page.evaluate(() => app._trackCount)).toBe(0);
+  const own = (await shown())[1];
+
+  const bring = async (answer: string) => {
+    await page.evaluate(() => void app._patternImport(app._viewPattern));
+    await load(page, fingers, 'Groove');
+    await press(page, answer);
+    await closed(page);
+  };
+  await bring('Cancel');
+  expect(await kits()).toEqual([own]);
+  await bring('Current kit');
+  expect(await kits()).toEqual([own]);
+  await bring('With its kit');
+  await page.waitForFunction(() => app._trackCount > 1);
+  expect(await kits()).toHaveLength(2);
+  await page.waitForSelector('.seq-step.active, .seq-step.filled, .seq-step');
+  await page.evaluate(() => app._undo());
+  await expect.poll(kits).toEqual([own]);
+  expect(errors).toEqual([]);
+});
+
+/** Two voices in files, named after their tracks, and the pattern running. */
+async function openVoices() {
+  const opened = await start({ size: 'landscape' });
+  const { page } = opened;
+  const tracks = await page.evaluate(() => [app._trackIdAt(0)!, app._trackIdAt(1)!, app._trackIdAt(2)!] as const);
+  for (const [name, track] of [
+    ['First', tracks[1]],
+    ['Second', tracks[2]],
+  ] as const) {
+    await page.evaluate((id) => void app._padExport(id), track);
+    await saveAs(page, name);
+    await closed(page);
+  }
+  const sound = (at: number) =>
+    page.evaluate(
+      (id) =>
+        new Promise<string>((done) => {
+          app._refreshFromStore(() => done(JSON.stringify(app._homePad(id)?.params)));
+        }),
+      tracks[at],
+    );
+  const browse = () => page.evaluate((id) => void app._padImport(id), tracks[0]);
+  await page.tap('#play-btn');
+  return { ...opened, sound, browse, tracks };
+}
+
+test('voices are heard while one browses, and only Load keeps one', async () => {
+  const { page, fingers, sound, browse, tracks, errors } = await openVoices();
+  const [own, first, second] = [await sound(0), await sound(1), await sound(2)];
+  const undoable = () => page.evaluate(() => app._snap('history')?.undoDepth);
+  const before = await undoable();
+  expect(await page.evaluate((id) => app._homePad(id)?.voiceName, tracks[1])).toBe('First');
+
+  await browse();
+  await fingers.tap(row(page, 'First'));
+  await expect.poll(() => sound(0)).toBe(first);
+  for (const name of ['Second', 'First', 'Second']) await fingers.tap(row(page, name));
+  await expect.poll(() => sound(0)).toBe(second);
+  await fingers.tap(page.locator('.fb-preview'));
+  await press(page, 'Cancel');
+  await closed(page);
+  expect([await sound(0), await undoable()]).toEqual([own, before]);
+
+  await browse();
+  await load(page, fingers, 'First');
+  await closed(page);
+  await expect.poll(() => page.evaluate((id) => app._homePad(id)?.voiceName, tracks[0])).toBe('First');
+  expect([await sound(0), await undoable()]).toEqual([first, before! + 1]);
+  await page.evaluate(() => app._undo());
+  await expect.poll(() => sound(0)).toBe(own);
+  expect(await page.evaluate((id) => app._homePad(id)?.voiceName, tracks[0])).not.toBe('First');
+  expect(errors).toEqual([]);
+});
+
+test('a page that is left while a voice is tried out keeps the track as it was', async () => {
+  const { page, fingers, sound, browse, tracks } = await openVoices();
+  const own = await sound(0);
+  await browse();
+  await fingers.tap(row(page, 'First'));
+  await expect.poll(() => sound(0)).not.toBe(own);
+  await page.evaluate(() => {
+    const state = { value: 'hidden', configurable: true };
+    Object.defineProperty(document, 'visibilityState', state);
+    document.dispatchEvent(new Event('visibilitychange'));
+    Object.defineProperty(document, 'visibilityState', { ...state, value: 'visible' });
+    document.dispatchEvent(new Event('visibilitychange'));
+  });
+  await expect.poll(() => sound(0)).toBe(own);
+  // The row is still marked, and its voice is gone: Load keeps nothing.
+  await press(page, 'Load');
+  await closed(page);
+  expect(await sound(0)).toBe(own);
+  expect(await page.evaluate((id) => app._homePad(id)?.voiceName, tracks[0])).not.toBe('First');
+});
+
+test('a file opened with the app waits for the answer about unsaved work', async () => {
+  const { page } = await start();
+  const openWith = (name: string) =>
+    page.evaluate(async (file) => {
+      const files = globalThis.FileStorePlugin!;
+      const opened = await files.treeOpenReadFd('browser', '', file);
+      if (!opened.ok) throw new Error(opened.message);
+      const pending = [{ name: file, fd: opened.fd }];
+      files.consumePendingOpen = async () => ({ ok: true, file: pending.pop() ?? null });
+      pelmatraHost.fire('resume');
+    }, name);
+  await rename(page, 'Stored');
+  await menu(page, 'Save');
+  await saveAs(page, 'Stored');
+  await closed(page);
+  await page.evaluate(() => void app._kitExport(app._currentKit()!));
+  await saveAs(page, 'House');
+  await closed(page);
+
+  const patterns = await page.evaluate(() => app._snapMeta().slots.length);
+  await openWith('House.pelmatra-kit');
+  await page.waitForFunction((count) => app._snapMeta().slots.length > count, patterns);
+  await expect.poll(() => page.evaluate(() => app._curSlot.name)).toBe('House');
+
+  await rename(page, 'Edited');
+  await openWith('Stored.pelmatra-project');
+  await press(page, 'Cancel');
+  await closed(page);
+  expect(await nameNow(page)).toBe('Edited');
+  await openWith('Stored.pelmatra-project');
+  await mark(page);
+  await press(page, 'Discard');
+  await reloaded(page);
+  expect(await nameNow(page)).toBe('Stored');
+});
