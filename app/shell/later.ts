@@ -12,13 +12,7 @@ import type { CcConfig } from '../ui/value_dialog';
 import { installMixin, type PelmatraApp } from './app';
 
 /** Controls that are not drawn, or inert, because their action is not built: a button that does nothing is worse. */
-const NOT_DRAWN: ReadonlySet<string> = new Set([
-  'Settings',
-  'Sample',
-  'Wavetable',
-  'Export audio',
-  'Export MIDI',
-]);
+const NOT_DRAWN: ReadonlySet<string> = new Set(['Settings', 'Sample', 'Wavetable', 'Export audio', 'Export MIDI']);
 
 /** Asked by whoever draws a control that the list may name, or a command whose member may still be one of these. */
 export function isBuilt(control: string): boolean {
