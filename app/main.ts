@@ -60,6 +60,8 @@ import './voice/app_voice_form';
 import './voice/app_voice_views';
 import './voice/app_track_tab';
 import './voice/app_step_view';
+import './voice/app_step_override';
+import './voice/app_override_section';
 import './voice/app_arpeggiator';
 import './voice/app_track_meter';
 import './arrangement/app_arrangement';

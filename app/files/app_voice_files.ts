@@ -103,9 +103,9 @@ export class AppVoiceFiles {
   }
 
   /** What is heard is never the refused file. The browser is open, so it says why. */
-  async _refuseVoice(this: PelmatraApp, { message }: VoicePreview): Promise<void> {
+  async _refuseVoice(this: PelmatraApp, { message }: VoicePreview, title = 'Could not load the voice'): Promise<void> {
     const ended = this.engine.endPreview(false);
-    FileBrowser.alert({ title: 'Could not load the voice', msg: message || 'The data seems to be corrupt.' });
+    FileBrowser.alert({ title, msg: message || 'The data seems to be corrupt.' });
     await ended;
   }
 

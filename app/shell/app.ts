@@ -78,6 +78,8 @@ import type { AppSong } from '../transport/app_song';
 import type { AppSongMode } from '../transport/app_song_mode';
 import type { AppTransport } from '../transport/app_transport';
 import type { AppArpeggiator } from '../voice/app_arpeggiator';
+import type { AppOverrideSection } from '../voice/app_override_section';
+import type { AppStepOverride } from '../voice/app_step_override';
 import type { AppStepView } from '../voice/app_step_view';
 import type { AppTrackMeter } from '../voice/app_track_meter';
 import type { AppTrackTab } from '../voice/app_track_tab';
@@ -224,6 +226,8 @@ export interface PelmatraApp
     AppVoiceViews,
     AppTrackTab,
     AppStepView,
+    AppStepOverride,
+    AppOverrideSection,
     AppArpeggiator,
     AppTrackMeter,
     AppArrangement,

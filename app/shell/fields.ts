@@ -6,6 +6,7 @@ import {
   LFO_QUALITY_DEFAULT,
   MAX_PADS,
   type ModKind,
+  type ParamMap,
   type PatternId,
   type PlayheadTrail,
   type TrackId,
@@ -26,7 +27,7 @@ import type { XrunWindow } from '../lifecycle/meters';
 import type { DryStarts } from '../lifecycle/notices';
 import type { CopiedMod } from '../modulation/app_mod_targets';
 import type { GraphView } from '../modulation/app_voice_graph';
-import { PAD_COUNT } from '../store/compose';
+import { type DenseStep, PAD_COUNT } from '../store/compose';
 import type { Timer } from '../store/fields';
 import type { CurveNode } from '../ui/curve_geometry';
 import type { Knob } from '../ui/knob';
@@ -296,6 +297,8 @@ export class ControllerFields {
   _ccKnobByAddr: Map<string, Knob> | null = null;
   _modKnobByKey: Map<string, Knob> | null = null;
   _overrideCtrlByKey: Map<string, Knob | Element> | null = null;
+  _stepOnlyKnown: { readonly step: DenseStep; readonly own: ParamMap; readonly keys: ReadonlySet<string> } | null =
+    null;
 }
 
 export class SaveFields {

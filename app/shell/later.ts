@@ -3,13 +3,10 @@
 
 import type { KitId, ParamMap, PatternId, TrackId } from '../../vocabulary';
 import type { Incident } from '../engine/audio_engine_plugin';
-import type { StepTarget } from '../grid/app_step_edits';
 import type { ModKnobPlace } from '../modulation/modulators';
-import type { DenseStep } from '../store/compose';
-import type { OverlayPath } from '../store/overlay';
 import { Knob, type KnobOptions, type KnobValue } from '../ui/knob';
 import type { CcConfig } from '../ui/value_dialog';
-import { installMixin, type PelmatraApp } from './app';
+import { installMixin } from './app';
 
 /** Controls that are not drawn, or inert, because their action is not built: a button that does nothing is worse. */
 const NOT_DRAWN: ReadonlySet<string> = new Set(['Settings', 'Sample', 'Wavetable', 'Export audio', 'Export MIDI']);
@@ -91,24 +88,6 @@ export class AppLater {
   _sampleSheetOnScreen(): boolean {
     return false;
   }
-
-  // Modulation and the voice graph
-  _emitOverrideEdit(
-    _step: StepTarget,
-    _op: string,
-    _fields: object,
-    _sets: readonly (readonly [path: OverlayPath, value: unknown])[] | null,
-  ): void {}
-  _overrideMachine(this: PelmatraApp, _params: ParamMap): string {
-    return this.padTypes[this.selectedPad];
-  }
-  _overrideParams(this: PelmatraApp, _step: DenseStep): ParamMap {
-    return this._padParams(this.selectedPad);
-  }
-  _overrideActiveParams(this: PelmatraApp, _step: DenseStep): ReadonlySet<string> {
-    return this._padActiveParams(this.selectedPad);
-  }
-  _renderStepVoiceOverride(_host: HTMLElement, _step: object | null): void {}
 }
 
 installMixin(AppLater);

@@ -96,6 +96,8 @@ export class Knob<V = number> {
   /** Whether a mapped controller picks the entries by position. */
   readonly ccByPosition: boolean;
   laneLocked = false;
+  /** What Reset in the value dialog does; without it there is none. */
+  onReset?: () => void;
 
   readonly el: HTMLElement;
   readonly svg: SVGSVGElement;
@@ -123,6 +125,7 @@ export class Knob<V = number> {
     if (values && options.labels?.length === values.length) this.labels = options.labels;
     this.ccByPosition = ccPositionStep(options.values) !== null;
     this.format = options.format;
+    this.onReset = options.onReset;
 
     this.el = (blank ??= drawBlank()).cloneNode(true) as HTMLElement;
     const [svg, caption, readout] = this.el.children;
@@ -390,7 +393,7 @@ export class Knob<V = number> {
       ccByPosition: this.ccByPosition,
       onBeforeChange: options.onBeforeChange,
       onRelease: options.onRelease,
-      onReset: options.onReset,
+      onReset: this.onReset,
       set: (value, index) => {
         if (index !== undefined) this.index = index;
         this.value = value as V;

@@ -2,6 +2,7 @@
 import { expect, test } from 'vitest';
 import { CONDITION_GROUPS } from './conditions';
 import { filterIsPitched, modeFace, modeKnobName, noteGrid } from './filter_modes';
+import { sameValue } from './step_override';
 
 test.each([
   [440, 120, 'E0', 'D#10'],
@@ -34,3 +35,15 @@ test('conditions count passes in cycles of two to eight', () => {
   });
   expect(CONDITION_GROUPS.flatMap(({ conditions }) => conditions)).toHaveLength(70);
 });
+
+test.each([
+  [0.5, '0.5', true],
+  [1, true, true],
+  [false, undefined, true],
+  ['0', false, true],
+  [0.1 + 0.2, 0.3, true],
+  ['saw', 'saw', true],
+  ['saw', 'sine', false],
+  ['', 1, false],
+  [1, 2, false],
+])('%j and %j are the same setting: %s', (one, other, same) => expect(sameValue(one, other)).toBe(same));
