@@ -15,6 +15,8 @@ export const TIME_SIG = {
   defaultNum: 4,
   defaultDen: 4,
 } as const;
+/** Quarter notes that a pattern, a track or a lane may last. */
+export const BEATS = { min: 0.001, max: 1024 } as const;
 export const STEPS_PER_PAGE = { min: 10, max: 16, default: 16 } as const;
 export const ARP_BOUNDS = { typeCount: 6, octaveMax: 4, ratchetMax: 8, pulsesMax: 32, lengthMax: 32 } as const;
 export const OSC_COUNT = 4;

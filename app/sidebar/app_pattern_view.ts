@@ -1,7 +1,7 @@
 // The shown pattern and the kit it plays, a tab each. Both tabs are built on every render, so that what a controller moves
 // finds its knob whichever is open.
 
-import { type KitId, type PatternId, SCALES } from '../../vocabulary';
+import { BEATS, type KitId, type PatternId, SCALES } from '../../vocabulary';
 import { installMixin, type PelmatraApp } from '../shell/app';
 import { patternLabel } from '../store/compose';
 import { createEl, eventManager, MIDI_CHANNEL_OPTS, NOTE_NAMES, RangeInput, SCALE_LABELS, textEl } from '../ui';
@@ -105,6 +105,7 @@ export class AppPatternView {
       max: 999,
       softMin: 60,
       softMax: 240,
+      whole: true,
       value: Math.round(this._snapCurSlot.bpm),
       onChange: (bpm) => this._emitPatternEdit('setSlotBpm', pattern, { bpm }),
       ...this._knobUndo(),
@@ -117,8 +118,8 @@ export class AppPatternView {
     new RangeInput(host, 'Beats', {
       min: 1,
       max: 64,
-      dialogMin: 0.001,
-      dialogMax: Number.POSITIVE_INFINITY,
+      dialogMin: BEATS.min,
+      dialogMax: BEATS.max,
       dialogStep: 'any',
       value: patternBeats,
       onBeforeChange: () => this._pushUndo(),
@@ -168,10 +169,10 @@ export class AppPatternView {
       min: 1,
       max: 16,
       dialogMax: 64,
+      whole: true,
       value: chainRepeat,
       onBeforeChange: () => this._pushUndo(),
-      onChange: (repeat) =>
-        this._emitPatternEdit('setSlotChainRepeat', pattern, { repeat: Math.max(0, Math.round(repeat)) }),
+      onChange: (repeat) => this._emitPatternEdit('setSlotChainRepeat', pattern, { repeat }),
     });
     const others = this._snapMeta().slots.flatMap((other, pos): SelectOption[] =>
       other.id === pattern ? [] : [[other.id, patternLabel(other, pos)]],

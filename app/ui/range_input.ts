@@ -33,6 +33,8 @@ export interface RangeInputOptions {
   readonly dialogMax?: number;
   readonly dialogStep?: number | 'any';
   readonly decimals?: number;
+  /** Only whole numbers are kept, so a typed one is rounded. */
+  readonly whole?: boolean;
   readonly value?: number;
   readonly onChange?: (value: number) => void;
   readonly onBeforeChange?: () => void;
@@ -174,7 +176,7 @@ export class RangeInput {
     };
     const apply = () => {
       // The text is shorter than the value: left alone, it stands for the value itself.
-      const typed = field.value === shown ? this.value : clampTo(Number.parseFloat(field.value), dialogMin, dialogMax);
+      const typed = field.value === shown ? this.value : this._typed(field.value, dialogMin, dialogMax);
       if (!Number.isNaN(typed)) this._write(typed, check?.checked ? dialogCheck : undefined);
       close();
     };
@@ -185,6 +187,11 @@ export class RangeInput {
     wireDialogDismiss(overlay, close);
     eventManager.on(field, 'keydown', (event) => pressOnEnter(event, apply));
     setTimeout(() => focusField(field));
+  }
+
+  private _typed(text: string, min: number, max: number): number {
+    const number = Number.parseFloat(text);
+    return clampTo(this.options.whole ? Math.round(number) : number, min, max);
   }
 
   /** One whole edit, what the checkbox carries along included. */

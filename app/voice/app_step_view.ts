@@ -125,8 +125,9 @@ export class AppStepView {
     this._mkStepSlider(host, 'Chance %', {
       min: 0,
       max: 100,
+      whole: true,
       value,
-      onChange: (percent) => onChange(Math.round(percent)),
+      onChange,
     });
   }
 

@@ -1,6 +1,6 @@
 // A track as a lane of the arrangement: its kind, its length and swing in the shown pattern, and what MIDI reaches it.
 
-import { clampTo, type PatternId, type TrackId } from '../../vocabulary';
+import { BEATS, clampTo, type PatternId, type TrackId } from '../../vocabulary';
 import { installMixin, type PelmatraApp } from '../shell/app';
 import {
   createEl,
@@ -67,8 +67,8 @@ export class AppTrackTab {
     new RangeInput(host, 'Beats', {
       min: 1,
       max: 64,
-      dialogMin: 0.001,
-      dialogMax: Number.POSITIVE_INFINITY,
+      dialogMin: BEATS.min,
+      dialogMax: BEATS.max,
       dialogStep: 'any',
       value: beatsNow(),
       onChange: applyTrackBeats,
@@ -87,6 +87,7 @@ export class AppTrackTab {
       min: 1,
       max: STEPS_MAX,
       softMax: 64,
+      whole: true,
       value: now().steps,
       onChange: applyTrackSteps,
       ...bracket,
@@ -94,9 +95,9 @@ export class AppTrackTab {
     new RangeInput(host, 'Swing %', {
       min: 0,
       max: 50,
+      whole: true,
       value: Math.round((now().swing || 0) * 100),
-      onChange: (percent) =>
-        this._emitSlotTrackEdit('setTrackSwing', pattern, track, { swing: Math.round(percent) / 100 }),
+      onChange: (percent) => this._emitSlotTrackEdit('setTrackSwing', pattern, track, { swing: percent / 100 }),
       ...bracket,
     });
   }

@@ -251,3 +251,19 @@ test('a kit effect sounds while its knob is turned, makes one undo entry, and un
   expect(await captions('Limiter')).toEqual([]);
   expect(errors).toEqual([]);
 });
+
+test('a typed value reads as it will be kept', async () => {
+  const { page } = await openPanel('landscape');
+  const wrap = (label: string) => page.locator(`.sb-range-wrap:has(.sb-range-label:text-is("${label}"))`);
+  const type = async (label: string, value: string) => {
+    await wrap(label).locator('.sb-range-value').tap();
+    await page.fill('#knob-value-dialog .knob-dialog-input', value);
+    await page.tap('#knob-value-dialog .knob-dialog-ok');
+    await drawn(page);
+    return Number(await wrap(label).locator('.sb-range-value').textContent());
+  };
+  const kept = () => page.evaluate(() => [app._snapCurSlot.bpm, app._snapCurSlot.patternBeats]);
+  expect([await type('BPM', '133.7'), await type('Beats', '2000')]).toEqual([134, 1024]);
+  expect(await kept()).toEqual([134, 1024]);
+  expect(await page.locator('.sb-bars').textContent()).toBe('= 256 bars');
+});

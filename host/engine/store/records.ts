@@ -3,6 +3,7 @@
  * defaults. Edits that bring a record whole and documents are read here by the same rules.
  */
 import {
+  BEATS,
   type CcControl,
   type CcMapEntry,
   CTRL_CURVE_IDS,
@@ -36,10 +37,9 @@ import {
 import { heldTo, isRecord, type Judge, Reader } from './reader';
 import { same } from './tree';
 
-/** The most cells of a track, and the most quarter notes of anything that has a length. */
+/** The most cells of a track. */
 export const MAX_CELLS = 4096;
-export const MAX_BEATS = 1024;
-export const MIN_BEATS = 0.001;
+export const { min: MIN_BEATS, max: MAX_BEATS } = BEATS;
 export const MIN_NOTE_LENGTH = 0.01;
 export const EARLIEST_POSITION = -0.25;
 export const BPM = { min: 20, max: 999 } as const;
