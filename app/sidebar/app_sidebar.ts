@@ -40,6 +40,7 @@ export class AppSidebar {
   _sidebarEndRender(this: PelmatraApp, sidebar: HTMLElement): void {
     sidebar.scrollTop = this._sidebarSavedScroll;
     this._syncSidebarTargetClass();
+    this._paintUndoFlash();
   }
 
   /** The only place where the panel is emptied. */
@@ -133,7 +134,7 @@ export class AppSidebar {
   }
 
   _renderSidebar(this: PelmatraApp, sidebar: HTMLElement): void {
-    if (this.sidebarMode === 'pad') this._scheduleSidebarRender();
+    if (this.sidebarMode === 'pad' || this._sidebarInHand(sidebar)) this._scheduleSidebarRender();
     else this._drawSidebar(sidebar);
   }
 

@@ -1,31 +1,32 @@
 // Undo and redo. The engine keeps the history; the view follows the step and points at the one thing that changed.
 
-import type { PatternId, TrackId } from '../../vocabulary';
+import { KIT_FX_LEGACY_DEFAULTS, type PatternId, padParamValue, type TrackId } from '../../vocabulary';
 import { installMixin, type PelmatraApp } from '../shell/app';
-import { nextFrame } from './next_frame';
+import type { Knob } from '../ui/knob';
 import { type Slice, sliceDiff, type UndoHit } from './undo_diff';
 import type { StoreEngine } from './views';
 
-/** Sidebar and grid redraw in frames of their own, in no fixed order. */
-const FLASH_ATTEMPTS = 6;
-/** Longer than the animation, for a page that runs none. */
+/** How long the mark stands, and how long it waits for something to stand on. Longer than the animation. */
 const FLASH_MS = 1200;
 
-function outsideWindow(element: Element): boolean {
-  const box = element.getBoundingClientRect();
-  return box.bottom <= 0 || box.right <= 0 || box.top >= window.innerHeight || box.left >= window.innerWidth;
+/** The mark of the newest step. It belongs to what changed, not to an element: a redraw may come at any time. */
+export interface UndoFlash {
+  readonly hit: UndoHit;
+  /** Of the step, then of the first paint. */
+  since: number;
+  painted: boolean;
 }
 
-function flash(element: Element): void {
-  if (outsideWindow(element)) element.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+/** A redrawn element goes on where the one before was. */
+function runFlashFrom(element: Element, elapsed: number): void {
   element.classList.add('undo-flash');
-  const end = () => {
-    clearTimeout(timer);
-    element.removeEventListener('animationend', end);
-    element.classList.remove('undo-flash');
-  };
-  const timer = setTimeout(end, FLASH_MS);
-  element.addEventListener('animationend', end);
+  for (const animation of element.getAnimations()) {
+    if (animation instanceof CSSAnimation && animation.animationName === 'undo-flash') animation.currentTime = elapsed;
+  }
+}
+
+function endFlashes(): void {
+  for (const element of document.querySelectorAll('.undo-flash')) element.classList.remove('undo-flash');
 }
 
 export class AppUndo {
@@ -42,6 +43,8 @@ export class AppUndo {
     if (!engine?.[direction]) return;
     // An edit still waiting would land on what the step put back, and cost the user the redo.
     this._flushQueuedEdits();
+    // What the finger still does to its knob is another change than the one taken back.
+    if (this._knobDragging) this._checkpoint();
     const before = this._visibleSlice();
     engine[direction]((stepped) => {
       if (stepped > 0) this._afterStoreUndoRedo(before);
@@ -50,10 +53,12 @@ export class AppUndo {
 
   _afterStoreUndoRedo(this: PelmatraApp, before: Slice): void {
     this._refreshFromStore(() => {
-      // The adopted pattern's cells are still to be pulled, and the sidebar may show one of them.
-      if (this._adoptSlotFromMeta()) this._afterStoreReconcile(() => this._renderCurrentSidebar());
+      const moved = this._adoptSlotFromMeta();
       this._revalidateHeldIds();
       this._finishUndoRedo();
+      // The adopted pattern's cells are still to be pulled, and the sidebar may show one of them.
+      if (moved) this._afterStoreReconcile(() => this._renderCurrentSidebar());
+      else this._reconcile();
       this._flashUndoTarget(before);
     });
   }
@@ -73,12 +78,7 @@ export class AppUndo {
 
   _renderCurrentSidebar(this: PelmatraApp): void {
     const sidebar = document.getElementById('sidebar');
-    if (this.sidebarMode === 'pad' && this.selectedPad >= 0) this._scheduleSidebarRender();
-    if (!sidebar) return;
-    if (this.sidebarMode === 'step' && this.selectedPad >= 0 && this.selectedStep >= 0)
-      this._renderSidebarStep(sidebar);
-    if (this.sidebarMode === 'pattern') this._renderSidebarPattern(sidebar);
-    if (this.sidebarMode === 'project') this._renderSidebarProject(sidebar);
+    if (sidebar) this._renderSidebar(sidebar);
   }
 
   _visibleSlice(this: PelmatraApp): Slice {
@@ -102,27 +102,58 @@ export class AppUndo {
   }
 
   _undoFlashTarget(this: PelmatraApp, hit: UndoHit | null): Element | null {
-    if (hit?.kind === 'param') {
-      const knob = this._voiceKnobTrack === this._selTrack ? this._voiceKnobByParam?.get(hit.name) : null;
-      return knob?.el.isConnected ? knob.el : null;
+    if (hit?.kind === 'step') {
+      return document.querySelector(`.seq-step[data-track="${hit.track}"][data-step="${hit.step}"]`);
     }
-    if (hit?.kind === 'kitFx') {
-      const knob = this._kitFxKnobByKey.get(hit.name);
-      return knob?.el.isConnected ? knob.el : null;
-    }
-    return hit && document.querySelector(`.seq-step[data-track="${hit.track}"][data-step="${hit.step}"]`);
+    const knob = hit && this._undoneKnob(hit);
+    return knob?.el.isConnected ? knob.el : null;
   }
 
-  /** Two frames from now: one for the render that the step asked for, one for its layout. */
+  _undoneKnob(this: PelmatraApp, hit: UndoHit): Pick<Knob, 'el' | 'setValue'> | null | undefined {
+    if (hit.kind === 'kitFx') return this._kitFxKnobByKey.get(hit.name);
+    if (hit.kind !== 'param' || this._voiceKnobTrack !== this._selTrack) return null;
+    return this._voiceKnobByParam?.get(hit.name);
+  }
+
   _flashUndoTarget(this: PelmatraApp, before: Slice): void {
-    const hit = sliceDiff(before, this._visibleSlice());
+    const after = this._visibleSlice();
+    const hit = sliceDiff(before, after);
     if (!hit) return;
-    const attempt = (left: number) => {
-      const element = this._undoFlashTarget(hit);
-      if (element) flash(element);
-      else if (left > 1) nextFrame(() => attempt(left - 1));
-    };
-    nextFrame(() => nextFrame(() => attempt(FLASH_ATTEMPTS)));
+    this._showUndoneValue(hit, after);
+    endFlashes();
+    this._undoFlash = { hit, since: performance.now(), painted: false };
+    this._paintUndoFlash();
+  }
+
+  /** The panel waits to be redrawn while a finger is on a knob. The finger goes on from the value put back. */
+  _showUndoneValue(this: PelmatraApp, hit: UndoHit, { params, kitFx }: Slice): void {
+    if (hit.kind === 'step') return;
+    const value =
+      hit.kind === 'param'
+        ? padParamValue(params, this.selectedPad, hit.name)
+        : (kitFx?.params[hit.name] ?? KIT_FX_LEGACY_DEFAULTS[hit.name]);
+    if (typeof value === 'number' || typeof value === 'string') this._undoneKnob(hit)?.setValue(value);
+  }
+
+  /** Every redraw of the grid and of the panel ends here. */
+  _paintUndoFlash(this: PelmatraApp): void {
+    const flash = this._undoFlash;
+    if (!flash) return;
+    const now = performance.now();
+    const element = now - flash.since < FLASH_MS ? this._undoFlashTarget(flash.hit) : null;
+    if (!element || element.classList.contains('undo-flash')) return;
+    if (!flash.painted) {
+      flash.painted = true;
+      flash.since = now;
+      // Also through the scrollers it lies in: their edges hide more than the window's.
+      element.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+      setTimeout(() => {
+        if (this._undoFlash !== flash) return;
+        this._undoFlash = null;
+        endFlashes();
+      }, FLASH_MS);
+    }
+    runFlashFrom(element, now - flash.since);
   }
 
   /** By the engine's own depths: it trims its history without a word. */

@@ -1,4 +1,5 @@
 import type { KitId, PatternId, TrackId } from '../../vocabulary';
+import type { UndoFlash } from './app_undo';
 import type { Slot } from './compose';
 import type { Ticket } from './overlay';
 import type { StepSignature } from './signature';
@@ -51,6 +52,7 @@ export interface StoreFields {
   _reconcileOnce: (() => void)[];
 
   _pendingCheckpoint: boolean;
+  _undoFlash: UndoFlash | null;
   _knobDragging: boolean;
   _pendingKitParam: PendingKitEdit | null;
   _kitParamFlushTimer: Timer | null;
@@ -88,6 +90,7 @@ export function storeFields(): StoreFields {
     _lastReconciledGen: null,
     _reconcileOnce: [],
     _pendingCheckpoint: false,
+    _undoFlash: null,
     _knobDragging: false,
     _pendingKitParam: null,
     _kitParamFlushTimer: null,

@@ -1,0 +1,99 @@
+/** What an undo puts back is seen at once, wherever it lies, and goes back no further than the last gesture. */
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import type { PelmatraApp } from '../../app/shell/app';
+import { drawn, openGrid } from '../grid';
+import { middleOf } from '../touch';
+
+declare const app: PelmatraApp;
+
+/** Whether an element lies wholly within the scroller around it. */
+const inSight = (page: Page, element: string, scroller: string) =>
+  page.$eval(
+    element,
+    (el, around) => {
+      const box = el.getBoundingClientRect();
+      const edge = el.closest(around)!.getBoundingClientRect();
+      return box.top >= edge.top - 1 && box.bottom <= edge.bottom + 1;
+    },
+    scroller,
+  );
+
+test('the cell of an undone step is marked through every redraw, and brought into sight', async () => {
+  const { page, fingers, tap } = await openGrid('landscape', 16);
+  await page.evaluate(async () => {
+    for (let track = 0; track < 8; track++) {
+      const edit = { op: 'addTrack', kitId: app._curKitId(), name: `More ${track}`, voiceType: 'poly', kind: 'voice' };
+      await new Promise((done) => app.engine.applyEdit(JSON.stringify({ ...edit, defaultNote: 'c4' }), done));
+    }
+  });
+  await drawn(page);
+  const scrollTo = (top: number) => page.$eval('#steps-area', (grid, to) => void grid.scrollTo(0, to), top);
+  await scrollTo(9999);
+  await tap(5, 9);
+  await drawn(page);
+  await scrollTo(0);
+  await drawn(page);
+
+  await fingers.tap(page.locator('#undo-btn'));
+  const flashed = '.seq-step.undo-flash:not(.active)[data-pad="9"][data-step="5"]';
+  await page.waitForSelector(flashed);
+  expect(await inSight(page, flashed, '#steps-area')).toBe(true);
+  const marked = await page.evaluate((cell) => {
+    app._renderStepsArea(document.getElementById('steps-area')!);
+    return document.querySelectorAll(cell).length;
+  }, flashed);
+  expect(marked).toBe(1);
+  await expect.poll(() => page.locator('.undo-flash').count()).toBe(0);
+});
+
+test('an undo during a drag takes back what was done, and the rest of the drag is a change of its own', async () => {
+  const { page, fingers } = await openGrid('laptop', 16);
+  await page.evaluate(() => app._selectPad(app._trackIdAt(0)!));
+  await page.tap('.sb-tab-btn:text-is("Synth")');
+  await drawn(page);
+  const knob = page.locator('.knob-wrap:has(> .knob-label:text-is("Level"))').first();
+  const shown = () => knob.locator('.knob-value').textContent();
+  const stored = () =>
+    page.evaluate(async () => {
+      await app._refreshed();
+      return Number(app._padParams(0).gain ?? Number.NaN).toFixed(2);
+    });
+  const depth = () => page.evaluate(() => app._snap('history')!.undoDepth);
+  const first = await shown();
+  const before = await depth();
+
+  const { x, y } = await middleOf(knob.locator('svg'));
+  await fingers.down(1, x, y);
+  await fingers.move(1, x, y + 30, 6);
+  await page.waitForTimeout(300);
+  await fingers.tap(page.locator('#undo-btn'), 2);
+  await expect.poll(shown).toBe(first);
+  await fingers.move(1, x, y + 50, 6);
+  const second = await shown();
+  expect(second).not.toBe(first);
+  await fingers.up(1);
+  await drawn(page);
+  expect([await depth(), await shown()]).toEqual([before + 1, second]);
+  await fingers.tap(page.locator('#undo-btn'));
+  await expect.poll(shown).toBe(first);
+  expect([await depth(), await stored()]).toEqual([before, first]);
+});
+
+test('an undo or redo that takes the last track away leaves a panel that works', async () => {
+  const { page, fingers } = await openGrid('landscape', 16);
+  await page.evaluate(async () => {
+    const send = (edit: object) => new Promise((done) => app.engine.applyEdit(JSON.stringify(edit), done));
+    for (const { id } of app._snapPads()) await send({ op: 'removeTrack', pad: id });
+    app.engine.checkpoint();
+    const track = { op: 'addTrack', kitId: app._curKitId(), name: 'Only', voiceType: 'poly', kind: 'voice' };
+    await send({ ...track, defaultNote: 'c4' });
+  });
+  await drawn(page);
+  await fingers.tap(page.locator('.seq-pad-btn[data-pad="0"]'));
+  await drawn(page);
+  expect(await page.locator('#sidebar .sb-tab').allTextContents()).toEqual(['Track', 'Synth']);
+  await fingers.tap(page.locator('#undo-btn'));
+  await expect.poll(() => page.locator('#sidebar .sb-tab').allTextContents()).toContain('Pattern');
+  expect(await page.locator('#sidebar .sb-tab').first().isVisible()).toBe(true);
+});
