@@ -18,7 +18,7 @@ export function sameNodes(a: readonly Element[], b: readonly Element[]): boolean
 /** The direction of the steps, for whoever measures along them. */
 export interface GridAxis {
   readonly down: boolean;
-  pos(event: MouseEvent): number;
+  pos(point: Pick<MouseEvent, 'clientX' | 'clientY'>): number;
   near(rect: DOMRect): number;
   size(rect: DOMRect): number;
 }
@@ -91,12 +91,14 @@ export class AppGrid {
     // Each lays the grid out here and now.
     if (this._seqScrollTop) container.scrollTop = this._seqScrollTop;
     if (this._seqScrollLeft) container.scrollLeft = this._seqScrollLeft;
+    keepInReach(container);
     eventManager.on(container, 'scroll', () => {
       this._seqScrollTop = container.scrollTop;
       this._seqScrollLeft = container.scrollLeft;
     });
     this._bindStepGrid(container);
     this._syncSidebarTargetClass();
+    this._paintUndoFlash();
     this._noteStepsPainted(this._patternView('steps', this._viewPattern));
   }
 
@@ -250,8 +252,10 @@ export class AppGrid {
       eventManager.clean(row);
       row.replaceWith(this._buildStepRow(pad, context));
     }
+    keepInReach(container);
     this._updateStepHighlight();
     this._syncSidebarTargetClass();
+    this._paintUndoFlash();
   }
 
   _stepGridEl(): HTMLElement | null {
@@ -303,6 +307,12 @@ export class AppGrid {
   _spanOwner(pattern: { readonly steps: readonly Cell[] }, stepIdx: number, trackLen?: number): number | null {
     return spanOwner(pattern.steps, stepIdx, trackLen);
   }
+}
+
+/** A quick finger lands on new rows before their first frame. */
+function keepInReach(grid: Element): void {
+  grid.classList.add('steps-area-fresh');
+  nextFrame(() => grid.classList.remove('steps-area-fresh'));
 }
 
 function rowOf(grid: Element, pad: number): Element | null {

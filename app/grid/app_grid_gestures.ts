@@ -2,7 +2,7 @@
 
 import type { TrackId } from '../../vocabulary';
 import { installMixin, type PelmatraApp } from '../shell/app';
-import { DOUBLE_TAP_MS, eventManager } from '../ui';
+import { DOUBLE_TAP_MS, eventManager, pressNumber } from '../ui';
 import {
   type DragMode,
   movedHead,
@@ -83,18 +83,23 @@ export class AppGridGestures {
     this._initAudio();
     const step = this._patOf(this._curSlot, pad)?.steps[stepIdx];
     if (!step) return;
-    const filled = step.active || step.notes.length > 0;
+    // An entry that was made a moment ago shows before the store tells of it.
+    const drawn = this._stepCell(pad, stepIdx)?.classList.contains('active');
+    const filled = drawn || step.active || step.notes.length > 0;
     if (this._isDoubleStepTap(track, stepIdx) && filled) this._clearTappedStep(track, stepIdx);
     else this._selectTappedStep(track, stepIdx, filled ? null : step.span || 1);
   }
 
   _isDoubleStepTap(this: PelmatraApp, track: TrackId, step: number): boolean {
     const now = Date.now();
-    const again = this._lastStepClickTrack === track && this._lastStepClickStep === step;
+    const press = pressNumber();
+    const inRow = press - this._lastStepClickPress <= 1;
+    const again = this._lastStepClickTrack === track && this._lastStepClickStep === step && inRow;
     const soon = now - this._lastStepClickTime < DOUBLE_TAP_MS;
     this._lastStepClickTrack = track;
     this._lastStepClickStep = step;
     this._lastStepClickTime = now;
+    this._lastStepClickPress = press;
     return again && soon;
   }
 

@@ -3,7 +3,7 @@
 import type { TrackId } from '../../vocabulary';
 import { installMixin, type PelmatraApp } from '../shell/app';
 import type { Timer } from '../store/fields';
-import { DOUBLE_TAP_MS, eventManager, LONG_PRESS_MS, LONG_PRESS_SLOP_PX } from '../ui';
+import { DOUBLE_TAP_MS, eventManager, LONG_PRESS_MS, LONG_PRESS_SLOP_PX, pressNumber } from '../ui';
 
 /** The one press on a track name that may still become a long one. */
 export interface PadNameHold {
@@ -52,7 +52,7 @@ export class AppGridTracks {
       this._endPadNameHold();
       if (event.button === 0) this._padNameHold = this._startPadNameHold(event, track);
     });
-    eventManager.on(el, 'click', () => this._onPadNameClick(track));
+    eventManager.on(el, 'click', (event) => this._onPadNameClick(track, pressNumber(event)));
   }
 
   /** Listens on the page: the button may be rebuilt under the finger, and would then never hear of its lift. */
@@ -87,15 +87,17 @@ export class AppGridTracks {
   }
 
   /** Double taps are timed here: the first tap may rebuild the button, and the browser then sees two single ones. */
-  _onPadNameClick(this: PelmatraApp, track: TrackId): void {
+  _onPadNameClick(this: PelmatraApp, track: TrackId, press = pressNumber()): void {
     if (this._padHoldFired) {
       this._padHoldFired = false;
       return;
     }
     const now = Date.now();
-    const double = this._lastPadClickTrack === track && now - this._lastPadClickTime < DOUBLE_TAP_MS;
+    const again = this._lastPadClickTrack === track && press - this._lastPadClickPress <= 1;
+    const double = again && now - this._lastPadClickTime < DOUBLE_TAP_MS;
     this._lastPadClickTrack = track;
     this._lastPadClickTime = now;
+    this._lastPadClickPress = press;
     if (double) this._togglePadFlag(track, 'muted', 'togglePadMuted');
     else this._selectPad(track);
   }

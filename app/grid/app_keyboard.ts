@@ -3,7 +3,7 @@
 
 import { SCALE_CHROMATIC_MASK } from '../../vocabulary';
 import { installMixin, type PelmatraApp } from '../shell/app';
-import { addDialogRow, createNumberField, DOUBLE_TAP_MS, eventManager, midiNoteName, textEl } from '../ui';
+import { addDialogRow, createNumberField, DOUBLE_TAP_MS, eventManager, midiNoteName, pressNumber, textEl } from '../ui';
 import type { KeyScale } from './key_layout';
 import { OCTAVE_MAX, OCTAVE_MIN, octaveFor } from './octave_follow';
 import { RibbonKeyboard } from './ribbon_keyboard';
@@ -112,8 +112,10 @@ export class AppKeyboard {
   /** The second tap of a double one switches back what the first did. */
   _kbAccentTap(this: PelmatraApp): void {
     const now = Date.now();
-    const double = now - this._lastAccentTapTime < DOUBLE_TAP_MS;
+    const press = pressNumber();
+    const double = now - this._lastAccentTapTime < DOUBLE_TAP_MS && press - this._lastAccentTapPress <= 1;
     this._lastAccentTapTime = double ? 0 : now;
+    this._lastAccentTapPress = press;
     this.kbAccent = !this.kbAccent;
     this._kbAccentChanged();
     if (double) this._openAccentDialog();

@@ -16,6 +16,8 @@ export class AppStepEdits {
   /** Selects a step ahead of the store's answer, and moves the marks to it. */
   _takeStep(this: PelmatraApp, track: TrackId, step: number): void {
     const { selectedPad, selectedStep } = this;
+    // They belong to the track that is being left.
+    if (track !== this._selTrack) this._releaseAllLatched();
     this._holdSelectedTrack(track);
     this.selectedStep = step;
     this.sidebarMode = 'step';
@@ -35,7 +37,7 @@ export class AppStepEdits {
 
   _emitCreateStep(this: PelmatraApp, track: TrackId, stepIdx: number, span: number): void {
     const fields = { step: stepIdx, span, velocity: this._noteVelocity() };
-    this._emitSlotTrackEdit('createStep', this._viewPattern, track, fields);
+    this._emitSlotTrackEdit('createStep', this._viewPattern, track, fields, this._paintedEdit(track));
     // Only the store knows which note it put there.
     this._afterStoreReconcile(() => {
       const pad = this._viewedPos(track);
@@ -93,11 +95,13 @@ export class AppStepEdits {
   }
 
   _moveStep(this: PelmatraApp, track: TrackId, fromIdx: number, toIdx: number): void {
-    this._emitSlotTrackEdit('moveStep', this._viewPattern, track, { from: fromIdx, to: toIdx });
+    const fields = { from: fromIdx, to: toIdx };
+    this._emitSlotTrackEdit('moveStep', this._viewPattern, track, fields, this._paintedEdit(track));
   }
 
   _emitResizeStep(this: PelmatraApp, track: TrackId, stepIdx: number, to: number, span: number): void {
-    this._emitSlotTrackEdit('resizeStep', this._viewPattern, track, { step: stepIdx, to, span });
+    const fields = { step: stepIdx, to, span };
+    this._emitSlotTrackEdit('resizeStep', this._viewPattern, track, fields, this._paintedEdit(track));
   }
 
   /** The entry was dropped on another head. */

@@ -3,13 +3,19 @@
 
 import { type DragSample, launchSpeed, noteDrag, slowedBy } from './fling';
 
-/** The finger that scrolls. */
+/** So far a finger goes before it is known to scroll, in pixels. */
+const SLOP_PX = 5;
+
+/** The finger that scrolls, or may come to. */
 interface Claim {
   readonly id: number;
+  readonly pointer: number;
   readonly el: Element;
+  readonly startX: number;
   readonly startY: number;
   readonly startScrollTop: number;
   readonly samples: DragSample[];
+  scrolling: boolean;
 }
 
 interface Glide {
@@ -18,16 +24,28 @@ interface Glide {
   last: number;
 }
 
+/** Whether the browser itself would let a finger pan here, up and down, if it were the only one. */
+function pansAt(node: Node, scroller: Element): boolean {
+  for (let at: Node | null = node; at; at = at.parentNode) {
+    if (at instanceof Element && !/auto|manipulation|pan-y/.test(getComputedStyle(at).touchAction)) return false;
+    if (at === scroller) return true;
+  }
+  return true;
+}
+
 const timeOf = (event: Event): number => event.timeStamp || performance.now();
 
 export class HeldScroll {
   private claim: Claim | null = null;
+  /** Of the newest press: its touch event follows. */
+  private pointer = 0;
   private glide: Glide | null = null;
 
   constructor(
     private readonly keysHeld: () => boolean,
     private readonly scrollableAt: (node: Node | null) => Element | null,
   ) {
+    document.addEventListener('pointerdown', ({ pointerId }) => (this.pointer = pointerId), true);
     document.addEventListener('touchstart', (event) => this.land(event), { passive: false });
     document.addEventListener('touchmove', (event) => this.drag(event), { passive: false });
     document.addEventListener('touchend', (event) => this.lift(event, true));
@@ -42,9 +60,33 @@ export class HeldScroll {
     if (this.claim || !this.keysHeld() || event.defaultPrevented) return;
     const touch = event.changedTouches[0];
     const el = this.scrollableAt(touch.target as Node);
-    if (!el) return;
-    const samples = [{ t: timeOf(event), y: touch.clientY }];
-    this.claim = { id: touch.identifier, el, startY: touch.clientY, startScrollTop: el.scrollTop, samples };
+    if (!el || !pansAt(touch.target as Node, el)) return;
+    this.claim = {
+      id: touch.identifier,
+      pointer: this.pointer,
+      el,
+      startX: touch.clientX,
+      startY: touch.clientY,
+      startScrollTop: el.scrollTop,
+      samples: [{ t: timeOf(event), y: touch.clientY }],
+      scrolling: false,
+    };
+  }
+
+  /** A finger that sets out sideways means what it lies on, like a slider. One that scrolls is taken from that. */
+  private decide(claim: Claim, touch: Touch): boolean {
+    const across = Math.abs(touch.clientX - claim.startX);
+    const along = Math.abs(touch.clientY - claim.startY);
+    if (Math.max(across, along) < SLOP_PX) return false;
+    if (across > along) {
+      this.claim = null;
+      return false;
+    }
+    claim.scrolling = true;
+    touch.target.dispatchEvent(
+      new PointerEvent('pointercancel', { pointerId: claim.pointer, pointerType: 'touch', bubbles: true }),
+    );
+    return true;
   }
 
   private drag(event: TouchEvent): void {
@@ -55,6 +97,7 @@ export class HeldScroll {
       this.claim = null;
       return;
     }
+    if (!claim.scrolling && !this.decide(claim, touch)) return;
     claim.el.scrollTop = claim.startScrollTop - (touch.clientY - claim.startY);
     noteDrag(claim.samples, { t: timeOf(event), y: touch.clientY });
     if (event.cancelable) event.preventDefault();
@@ -65,6 +108,7 @@ export class HeldScroll {
     const { claim } = this;
     if (!claim || !changed(event, claim.id)) return;
     this.claim = null;
+    if (!claim.scrolling) return;
     const speed = thrown ? launchSpeed(claim.samples, timeOf(event)) : 0;
     if (speed === 0) return;
     this.glide = { el: claim.el, speed, last: performance.now() };

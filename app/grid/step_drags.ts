@@ -164,6 +164,8 @@ export class EntryDrag {
 
 /** A press on an empty cell: it lights at once, widens under the finger, and becomes an entry at the release. */
 export class CreateDrag {
+  /** Lit already: the cell was tapped a moment ago, and the store has yet to tell of its entry. */
+  private readonly made: boolean;
   /** `pasting`: a long press would lay the copied run down here. */
   private state: 'pasting' | 'drawing' | 'over';
   private span = 1;
@@ -176,9 +178,10 @@ export class CreateDrag {
     private readonly cell: HTMLElement,
   ) {
     this.style = cell.style.cssText;
+    this.made = cell.classList.contains('active');
     cell.classList.add('active');
     cell.style.zIndex = STEP_DRAG_Z;
-    this.state = view._clipboard.step ? 'pasting' : 'drawing';
+    this.state = view._clipboard.step && !this.made ? 'pasting' : 'drawing';
     if (this.state === 'pasting') this.timer = setTimeout(() => this.paste(), LONG_PRESS_MS);
     gesture.on(
       (event) => this.move(event),
@@ -209,14 +212,17 @@ export class CreateDrag {
 
   private lift(): void {
     this.leave();
-    this.view._applyStepCreate(this.gesture.track, this.gesture.step, this.span);
+    const { track, step } = this.gesture;
+    if (!this.made) this.view._applyStepCreate(track, step, this.span);
+    else if (this.span > 1) this.view._applyStepResizeEnd(track, step, this.span);
+    else this.view._onStepClick(track, step);
   }
 
   private cancel(): void {
     this.leave();
     // After a rebuild the new cell is drawn right already.
     if (this.gesture.cell() !== this.cell) return;
-    this.cell.classList.remove('active');
+    this.cell.classList.toggle('active', this.made);
     this.cell.style.cssText = this.style;
   }
 

@@ -32,6 +32,7 @@ export class StepGesture {
   stamp: Element | null = null;
 
   private listening: AbortController | null = null;
+  private readonly touching = new AbortController();
 
   constructor(
     private readonly view: PelmatraApp,
@@ -46,6 +47,23 @@ export class StepGesture {
     this.startX = event.clientX;
     this.startY = event.clientY;
     this.startPos = view._gridAxis().pos(event);
+    if (event.pointerType === 'touch') this.claimTouch(event.target as Element);
+  }
+
+  /**
+   * The browser takes a swift drag for a scroll, even where it may not scroll, and the next tap for what stops it. Only
+   * moves across the steps are left to it. The touch reports to the cell it began on, also when that is redrawn.
+   */
+  private claimTouch(cell: Element): void {
+    const { signal } = this.touching;
+    const claim = (event: TouchEvent) => {
+      const touch = event.targetTouches[0];
+      const along = Math.abs(this.view._gridAxis().pos(touch) - this.startPos);
+      const travel = Math.abs(touch.clientX - this.startX) + Math.abs(touch.clientY - this.startY);
+      if (event.cancelable && (!this.view._trackerLayout || 2 * along >= travel)) event.preventDefault();
+    };
+    cell.addEventListener('touchmove', claim as EventListener, { passive: false, signal });
+    for (const end of ['touchend', 'touchcancel']) cell.addEventListener(end, () => this.touching.abort(), { signal });
   }
 
   /** False once the grid has gone, was turned, or shows another pattern: a chain may play on while the finger rests. */

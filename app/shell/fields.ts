@@ -183,9 +183,11 @@ export class GridFields {
   _seqScrollLeft = 0;
   _lastPadClickTrack: TrackId | null = null;
   _lastPadClickTime = 0;
+  _lastPadClickPress = 0;
   _lastStepClickTrack: TrackId | null = null;
   _lastStepClickStep = -1;
   _lastStepClickTime = 0;
+  _lastStepClickPress = 0;
   _padHoldFired = false;
   _padNameHold: PadNameHold | null = null;
   _stepsAreaRenderPending = false;
@@ -195,6 +197,7 @@ export class GridFields {
   _lastKbHoldPushed: boolean | null = null;
   _lastNoteVelocityPushed: number | null = null;
   _lastAccentTapTime = 0;
+  _lastAccentTapPress = 0;
   /** Where the ribbon goes, until the store has moved. */
   _octaveUnderWay: { readonly octave: number } | null = null;
   /** The notice about lost fingers waits for somebody to see the page. */

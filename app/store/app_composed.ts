@@ -82,6 +82,14 @@ export class AppComposed {
     this._paintedGridMeta = null;
   }
 
+  /** The row shows something else than was last drawn from the store. */
+  _forgetRowPainted(this: PelmatraApp, track: TrackId): void {
+    const painted = this._paintedStepSig;
+    if (painted?.tracks.has(track)) {
+      this._paintedStepSig = { ...painted, tracks: new Map(painted.tracks).set(track, '') };
+    }
+  }
+
   /** Places of the grid's rows that are out of date; null when only a full paint is safe. */
   _staleStepRows(this: PelmatraApp, view: string | null): Set<number> | null {
     const now = view === null ? undefined : this._stepSigs.get(view);

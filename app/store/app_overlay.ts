@@ -1,6 +1,7 @@
 // Tickets: what an edit on its way will have set, shown until the store's own answer lands. A ticket closes on the
 // generation that its edit made, so answers and pulls may come in any order.
 
+import type { TrackId } from '../../vocabulary';
 import { installMixin, type PelmatraApp } from '../shell/app';
 import { snapshotGuard, snapshotGuardOn, unguarded } from './guard';
 import { nextFrame } from './next_frame';
@@ -25,8 +26,18 @@ export class AppOverlay {
     return ticket;
   }
 
+  /** For an edit of the shown pattern's cells that a gesture has drawn already: it previews nothing more. */
+  _paintedEdit(this: PelmatraApp, track: TrackId): Ticket | null {
+    const view = this._patternView('steps', this._viewPattern);
+    if (view === null) return null;
+    const ticket: Ticket = { view, sets: [], painted: track };
+    this._overlay.push(ticket);
+    return ticket;
+  }
+
   /** The store has taken the edit at generation `gen`, or refused it with 0. */
   _editAnswered(this: PelmatraApp, ticket: Ticket, gen: number): void {
+    if (ticket.painted) this._forgetRowPainted(ticket.painted);
     if (!this._overlay.includes(ticket)) return;
     if (!(gen > 0)) {
       this._overlayDrop(ticket, true);

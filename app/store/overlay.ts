@@ -1,6 +1,7 @@
 // Previews of edits that are on their way: what they set, laid over a copy of the store's answer. Only the containers
 // on the way to a set value are copied; all else stays shared with the snapshot, which is never written.
 
+import type { TrackId } from '../../vocabulary';
 import { unguarded } from './guard';
 
 /** A path's step into a list: the element that carries this id, wherever it sits by now. */
@@ -16,6 +17,8 @@ export interface Ticket {
   readonly view: string;
   /** The generation that the edit made, once the store has answered. */
   gen?: number;
+  /** A finger has painted the edit onto this track's row, which is drawn anew at the answer, whatever that says. */
+  readonly painted?: TrackId;
   readonly sets: readonly (readonly [path: OverlayPath, value: unknown])[];
 }
 

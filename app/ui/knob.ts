@@ -3,6 +3,7 @@
 
 import { clampTo, ctrlCurveShape, ctrlCurveUnshape } from '../../vocabulary';
 import { ccPositionStep, clampIndex, detentAt, indexForValue, intSteps } from './detents';
+import { pressNumber } from './event_manager';
 import { createEl, SVG_NS, textEl } from './html';
 import { type CcConfig, openValueDialog, type ValueUnit } from './value_dialog';
 
@@ -109,7 +110,7 @@ export class Knob<V = number> {
   private format: KnobOptions<V>['format'];
   private recordArmed: (() => boolean) | null = null;
   private press: Press | null = null;
-  private lastTap: number | null = null;
+  private lastTap: { readonly at: number; readonly press: number } | null = null;
 
   constructor(
     container: Element,
@@ -157,12 +158,15 @@ export class Knob<V = number> {
 
   /** Moves the knob to a value without calling anyone: an answer of the store, or a controller. */
   setValue(value: KnobValue): void {
+    const before = this.value;
     if (this.values) {
       this.index = this._indexForValue(value);
       this.value = this.values[this.index];
     } else {
       this.value = this._inRange(value) as V;
     }
+    // A finger that holds the knob turns on from there.
+    if (this.press && this.value !== before) this.press.position = this._position();
     this._draw();
   }
 
@@ -216,8 +220,12 @@ export class Knob<V = number> {
     return sq ? Math.sqrt(Math.max(0, share)) : share;
   }
 
+  private _position(): number {
+    return clampTo(this._valueToNorm(this.value as KnobValue) || 0, 0, 1);
+  }
+
   _draw(): void {
-    const position = clampTo(this._valueToNorm(this.value as KnobValue) || 0, 0, 1);
+    const position = this._position();
     this.pointer.setAttribute('transform', `rotate(${(135 + 270 * position).toFixed(1)} 19 19)`);
     this.turned.setAttribute('stroke-dasharray', `${position.toFixed(4)} 2`);
     this.readout.textContent = this._readoutText();
@@ -254,8 +262,7 @@ export class Knob<V = number> {
   }
 
   private _grab(finger: Press['finger'], { clientX: x, clientY: y }: PointXY, time: number): void {
-    const position = clampTo(this._valueToNorm(this.value as KnobValue) || 0, 0, 1);
-    this.press = { finger, startX: x, startY: y, x, y, time, gain: 1, position, changing: false };
+    this.press = { finger, startX: x, startY: y, x, y, time, gain: 1, position: this._position(), changing: false };
     this._followPress(true);
     this.el.classList.add('knob-grabbed');
     this.options.onGrab?.();
@@ -315,10 +322,11 @@ export class Knob<V = number> {
     const { press } = this;
     if (!press) return false;
     const travel = Math.max(Math.abs(clientX - press.startX), Math.abs(clientY - press.startY));
-    const now = Date.now();
+    const tap = { at: Date.now(), press: pressNumber() };
     const before = this.lastTap;
-    this.lastTap = travel < TAP_SLOP_PX ? now : null;
-    return this.lastTap !== null && before !== null && now - before < DOUBLE_TAP_KNOB_MS;
+    this.lastTap = travel < TAP_SLOP_PX ? tap : null;
+    if (!this.lastTap || !before) return false;
+    return tap.at - before.at < DOUBLE_TAP_KNOB_MS && tap.press - before.press <= 1;
   }
 
   /** Every press ends here. */

@@ -285,3 +285,62 @@ test('beside a held key another finger scrolls the page and throws it', async ()
   await page.waitForTimeout(100);
   expect(await scrolled()).toBe(caught);
 });
+
+test('beside a held key a control keeps the finger that means it, and a scroll lets go of it', async () => {
+  const { page, fingers, press } = await openRibbon('landscape');
+  const panel = page.locator('#sidebar');
+  await page.evaluate(async () => {
+    app.sidebarMode = 'pattern';
+    app._renderCurrentSidebar();
+  });
+  const slider = page.locator('.sb-range-wrap:has(.sb-range-label:text-is("BPM"))');
+  await slider.waitFor();
+  const { x, y } = await middleOf(slider.locator('input'));
+  const at = () => panel.evaluate((el) => el.scrollTop);
+  const bpm = () => slider.locator('.sb-range-value').textContent();
+  const from = await at();
+  const before = await bpm();
+  await press(1, 0);
+  await fingers.down(2, x, y);
+  await fingers.move(2, x - 40, y - 14, 8);
+  const slid = await bpm();
+  expect([await at(), slid === before]).toEqual([from, false]);
+  await fingers.up(2);
+
+  await fingers.down(2, x, y);
+  await fingers.move(2, x - 10, y - 60, 8);
+  await fingers.up(2);
+  expect(await at()).toBeGreaterThan(from + 20);
+  expect(await bpm()).toBe(slid);
+
+  // The grid draws under a finger that it would not let pan.
+  const grid = page.locator('#steps-area');
+  await page.evaluate(async () => {
+    for (let track = 0; track < 8; track++) {
+      const edit = { op: 'addTrack', kitId: app._curKitId(), name: 'More', voiceType: 'poly', kind: 'voice' };
+      await new Promise((done) => app.engine.applyEdit(JSON.stringify({ ...edit, defaultNote: 'c4' }), done));
+    }
+    await app._refreshed();
+  });
+  const cell = await middleOf(page.locator('.seq-step[data-pad="1"][data-step="2"]'));
+  await fingers.down(2, cell.x, cell.y);
+  await fingers.move(2, cell.x + 90, cell.y - 40, 8);
+  await fingers.up(2);
+  expect(await grid.evaluate((el) => el.scrollTop)).toBe(0);
+});
+
+test('a step of another track ends what rings on the one that is left', async () => {
+  const { page, tapKey, sent } = await openRibbon('landscape');
+  await page.evaluate(async () => {
+    const fields = { slot: app._viewPattern, pad: app._trackIdAt(0), step: 3, span: 1, velocity: 0.8 };
+    await new Promise((done) => app.engine.applyEdit(JSON.stringify({ op: 'createStep', ...fields }), done));
+    await app._refreshed();
+  });
+  await page.tap('#kb-hold-btn');
+  await tapKey(7);
+  await expect.poll(() => page.locator('.kb-latched').count()).toBe(1);
+  await sent();
+  await page.tap('.seq-step.active[data-pad="0"]');
+  expect(await sent()).toContain('end latches');
+  expect(await page.locator('.kb-latched').count()).toBe(0);
+});

@@ -1,0 +1,133 @@
+/** Fingers faster than the machine: nothing they do is lost, doubled, or left on the screen as something else. */
+import type { Page } from 'playwright-core';
+import { describe, expect, test } from 'vitest';
+import type { PelmatraApp } from '../../app/shell/app';
+import { drawn, type Entry, openGrid, tapAt } from '../grid';
+import { middleOf } from '../touch';
+
+declare const app: PelmatraApp;
+
+const SIZES = ['phone', 'landscape'] as const;
+
+async function addTracks(page: Page, count: number): Promise<void> {
+  await page.evaluate(async (more) => {
+    for (let track = 0; track < more; track++) {
+      const edit = { op: 'addTrack', kitId: app._curKitId(), name: `More ${track}`, voiceType: 'poly', kind: 'voice' };
+      await new Promise((done) => app.engine.applyEdit(JSON.stringify({ ...edit, defaultNote: 'c4' }), done));
+    }
+  }, count);
+  await drawn(page);
+}
+
+test('two thumbs at full speed lose none of 200 taps', async () => {
+  const { page, fingers, entries } = await openGrid('laptop', 16);
+  await addTracks(page, 5);
+  const places = await page.evaluate(() =>
+    app._snapPads().map((_, track) => {
+      const { left, top, width, height } = app._stepRowWrap(track)!.getBoundingClientRect();
+      return { left, top: top + height / 2, column: width / 16 };
+    }),
+  );
+  const middle = (cell: number) => {
+    const { left, top, column } = places[cell % 7];
+    return { x: left + column * (Math.floor(cell / 7) + 0.5), y: top };
+  };
+  for (let round = 0; round < 2; round++) {
+    // The thumbs take turns, each press 0 to 45 ms after the last lift, and rows are redrawn all the while.
+    const sent: Promise<void>[] = [];
+    for (let tap = 0; tap < 100; tap++) {
+      const { x, y } = middle((tap * 37) % 112);
+      sent.push(fingers.down(1 + (tap % 2), x, y));
+      await page.waitForTimeout(15);
+      sent.push(fingers.up(1 + (tap % 2)));
+      await page.waitForTimeout((tap * 7) % 46);
+    }
+    await Promise.all(sent);
+    const counts: number[] = [];
+    for (let track = 0; track < 7; track++) counts.push((await entries(track)).length);
+    expect(counts.reduce((sum, count) => sum + count)).toBe(100);
+    await page.evaluate(async () => {
+      for (const { id } of app._snapPads()) app._emitSlotTrackEdit('clearTrack', app._viewPattern, id);
+    });
+    await drawn(page);
+  }
+});
+
+describe.each(SIZES)('at the size of a %s', (size) => {
+  test('the first tap after a swift swipe counts', async () => {
+    const { page, fingers, press, slide, entries } = await openGrid(size, 16);
+    for (let round = 0; round < 3; round++) {
+      await press(1);
+      await slide(9);
+      await fingers.up(1);
+      await page.waitForTimeout(200);
+      await fingers.tap(page.locator('#undo-btn'));
+      expect(await entries()).toEqual([]);
+    }
+  });
+
+  test('an entry is pulled before the store has told of it', async () => {
+    const { page, late, press, slide, tap, fingers, entries, marked } = await openGrid(size, 16);
+    await late(400);
+    await tap(2);
+    await press(2);
+    await slide(5);
+    await fingers.up(1);
+    await page.waitForTimeout(1500);
+    expect([await entries(), await marked('active')]).toEqual([[[2, 4]], ['0:2']]);
+    await late(0);
+    await expect.poll(() => drawnEntries(page)).toEqual([[2, 4]]);
+  });
+});
+
+/** Entries as the grid shows them. */
+const drawnEntries = (page: Page): Promise<Entry[]> =>
+  page.$$eval('.seq-step.active[data-pad="0"]', (cells) =>
+    (cells as HTMLElement[]).map(({ dataset, style }) => {
+      const [from, to] = style.gridColumn.split('/').map(Number);
+      return [Number(dataset.step), to - from] as const;
+    }),
+  );
+
+test('what the store refuses does not stay drawn', async () => {
+  const { page, press, slide, fingers, entries, marked } = await openGrid('landscape', 16, [12, 2]);
+  const asStored = async () => {
+    const stored = await entries();
+    await expect.poll(() => drawnEntries(page)).toEqual(stored);
+    expect(await marked('seq-step-lifted')).toEqual([]);
+    return stored.length;
+  };
+  // Two fingers on one empty cell, where the first to lift makes the entry.
+  await press(2);
+  await press(2, 0, 2);
+  await fingers.up(1);
+  await drawn(page);
+  await slide(6, 0, 2);
+  await fingers.up(2);
+  expect(await asStored()).toBe(2);
+
+  // An entry goes while it is dragged.
+  await press(12);
+  await slide(9);
+  await page.evaluate(() => {
+    const edit = { op: 'clearStep', slot: app._viewPattern, pad: app._trackIdAt(0), step: 12 };
+    app.engine.applyEdit(JSON.stringify(edit), () => {});
+  });
+  await drawn(page);
+  await slide(8);
+  await fingers.up(1);
+  expect(await asStored()).toBe(1);
+});
+
+test('a name is muted by two taps in a row, not by two taps', async () => {
+  const { page, fingers } = await openGrid('landscape', 16);
+  const places = ['.seq-pad-btn[data-pad="0"]', '.seq-pad-btn[data-pad="1"]', '.seq-step[data-step="3"]'];
+  const [onOne, onTwo, onStep] = await Promise.all(places.map((place) => middleOf(page.locator(place).first())));
+  for (const between of [onTwo, onStep]) {
+    await Promise.all([onOne, between, onOne].map((place) => tapAt(fingers, place)));
+    await drawn(page);
+    await page.waitForTimeout(500);
+  }
+  await drawn(page);
+  expect(await page.locator('.pad-muted').count()).toBe(0);
+});
