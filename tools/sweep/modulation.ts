@@ -72,7 +72,7 @@ function sceneWith(store: ProjectStore, track: TrackId, machine: string): Scene 
   return { store, track, view, plain: Array.from({ length: 2 * TURN + BACK }, () => turns.next()) };
 }
 
-const stages = { attack: 0.05, decay: 0.2, sustain: 0.4, release: 0.2 };
+const stages = { attack: 0.05, decay: 0.2, sustain: 0.8, release: 0.5 };
 
 /** What is tried in turn: a value at one end of its range moves only away from it. */
 function driversOf(kind: Kind, target: string): { op: string; fields: object }[] {
@@ -80,7 +80,7 @@ function driversOf(kind: Kind, target: string): { op: string; fields: object }[]
     const points = [0, 0.2, 0.5, 0.7].map((t, i) => ({ t, v: i % 2, b: 0 }));
     return [{ op: 'addLane', fields: { lane: { target, stepCount: 16, lengthBeats: 4, snapToSteps: false, points } } }];
   }
-  return [0.6, -0.6].map((depth) => {
+  return [0.9, -0.9].map((depth) => {
     if (kind === 'env') return { op: 'addEnv', fields: { def: { ...ENV_DEF_DEFAULTS, ...stages, target, depth } } };
     // One that runs by itself reaches everything; what it starts at is not what the sound starts at.
     const wave = { speed: 0.15, wave: 'triangle', offset: 0.1 };
@@ -135,24 +135,29 @@ function drivable(i: number): Scene {
     if (sets.length) edit('setEnvShape', { mod: ['env', id], shape: 'custom' });
     for (const [field, value] of sets) edit('setModField', { mod: ['env', id], field, value });
   };
-  env('allOscTune');
-  env('filterFreq', ['sustainMode', 'loop']);
-  env('filter2Freq', ['sustainMode', 'loop'], ['timeSync', true], ['timeSteps', 2]);
+  env('allOscLevel');
+  // Short enough to reach their loops within a note.
+  env('filterFreq', ['sustainMode', 'loop'], ['timeSecs', 0.1]);
+  env('filter2Freq', ['sustainMode', 'loop'], ['timeSync', true], ['timeSteps', 0.8]);
   edit('addLfo', { def: { ...LFO_DEF_DEFAULTS, target: 'filterFreq', speed: 0.2, type: 'retrigger' } });
-  const synced = { target: 'allOscTune', syncToClock: true, syncDiv: '1/16', type: 'retrigger' };
+  const synced = { target: 'allOscLevel', syncToClock: true, syncDiv: '1/16', type: 'retrigger' };
   edit('addLfo', { def: { ...LFO_DEF_DEFAULTS, ...synced } });
   return sceneWith(store, pad, at(MACHINES, i));
 }
 
 /** Notes that only leave for a device: what an arpeggiator does with them. */
 function midiScene(): Scene {
-  const { store, track } = sceneOf(MACHINES.length * 5 + 2);
-  store.applyEdit(JSON.stringify({ op: 'setPadType', pad: track, padType: 'midi' }));
-  return sceneWith(store, track, 'midi');
+  const { store, track: pad } = sceneOf(MACHINES.length * 5 + 2);
+  const edit = (op: string, fields: object) => store.applyEdit(JSON.stringify({ op, pad, ...fields }));
+  edit('setPadType', { padType: 'midi' });
+  // The chord of the first step is held to the end, so that there is an order to change.
+  const slot = store.project.patterns[0].id;
+  for (const step of [1, 3]) edit('clearStep', { slot, step });
+  return sceneWith(store, pad, 'midi');
 }
 
 /** Answers what does not answer, in words. */
-export function sweepModulation(log: (line: string) => void): string[] {
+export function sweepModulation(log: (line: string) => void, sounds = SOUNDS): string[] {
   const good = new Set<string>();
   const faults = new Map<string, string>();
   const sweep = (scene: Scene, kind: Kind, targets: readonly string[], nameOf: (target: string) => string) => {
@@ -165,7 +170,7 @@ export function sweepModulation(log: (line: string) => void): string[] {
       if (!fault) faults.delete(role);
     }
   };
-  for (let i = 0; i < SOUNDS; i++) {
+  for (let i = 0; i < sounds; i++) {
     const { store, track } = sceneOf(i);
     const scene = sceneWith(store, track, at(MACHINES, i));
     const params = scene.view._padParams(0);
