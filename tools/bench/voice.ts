@@ -2,13 +2,12 @@
 
 import type { Page } from 'playwright-core';
 import type { PelmatraApp } from '../../app/shell/app';
+import { costRow, cpuOf } from './cpu';
 
 declare const app: PelmatraApp;
 
-const SLOWDOWN = 4;
 const MOVES = 200;
 const DRAWINGS = 40;
-const WARM_UP = 20;
 
 /** Needs the page's project to itself: its first track becomes a synth with every section open. */
 async function openFullForm(page: Page): Promise<void> {
@@ -44,21 +43,7 @@ function drawForms(count: number): void {
 }
 
 export async function benchVoice(page: Page): Promise<{ name: string; value: string; aim: string }[]> {
-  const session = await page.context().newCDPSession(page);
-  // The page's own time on the processor: whatever else the machine does does not count.
-  await session.send('Performance.enable', { timeDomain: 'threadTicks' });
-  const metric = async (wanted: string) => {
-    const { metrics } = await session.send('Performance.getMetrics');
-    return metrics.find(({ name }) => name === wanted)?.value ?? 0;
-  };
-  /** Milliseconds for each of `count` runs. */
-  const cost = async (count: number, run: (count: number) => void) => {
-    await page.evaluate(run, WARM_UP);
-    const before = await metric('TaskDuration');
-    await page.evaluate(run, count);
-    return (SLOWDOWN * 1000 * ((await metric('TaskDuration')) - before)) / count;
-  };
-
+  const { cost, metric, close } = await cpuOf(page);
   const knobs = () => page.evaluate(() => app._voiceKnobByParam!.size);
   await page.evaluate(() => app._holdSelectedTrack(app._trackIdAt(app.padTypes.indexOf('mono'))));
   const usual = await cost(DRAWINGS, drawForms);
@@ -85,14 +70,13 @@ export async function benchVoice(page: Page): Promise<{ name: string; value: str
     finger('touchend', 0);
   });
   const forced = (await metric('LayoutCount')) - layouts;
-  await session.detach();
+  await close();
 
-  const row = (name: string, ms: number, aim: number) => ({ name, value: `${ms.toFixed(2)} ms`, aim: `< ${aim} ms` });
   return [
-    row(`voice form of the demo's bass, ${usualKnobs} knobs`, usual, 30),
-    row(`voice form with every section open, ${fullKnobs} knobs`, full, 30),
-    { name: 'the whole sidebar around that, laid out', value: `${panel.toFixed(2)} ms`, aim: '' },
-    row('a knob, each move of the finger', move, 2),
+    costRow(`voice form of the demo's bass, ${usualKnobs} knobs`, usual, 30),
+    costRow(`voice form with every section open, ${fullKnobs} knobs`, full, 30),
+    costRow('the whole sidebar around that, laid out', panel),
+    costRow('a knob, each move of the finger', move, 2),
     // The frames around the drag lay the page out now and then.
     { name: `layouts over ${MOVES} moves`, value: String(forced), aim: '< 10' },
   ];
