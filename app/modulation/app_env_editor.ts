@@ -185,7 +185,13 @@ export class AppEnvEditor {
 
 /** Its axis is no even time, so it has no grid. */
 function drawOnly(box: HTMLElement, getPoints: () => readonly CurveNode[]): { svg: SVGSVGElement; redraw: () => void } {
-  const editor = new CurveEditor(box, { className: 'env-adsr-shape', grid: false, readOnly: true, getPoints });
+  const editor = new CurveEditor(box, {
+    className: 'env-adsr-shape',
+    grid: false,
+    filled: true,
+    readOnly: true,
+    getPoints,
+  });
   return { svg: editor.svg, redraw: () => editor.redraw() };
 }
 

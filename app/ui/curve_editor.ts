@@ -42,6 +42,8 @@ export interface CurveEditorOptions {
   readonly snapT?: (t: number) => number;
   readonly bendMax?: number;
   readonly grid?: boolean;
+  /** Shades what lies under the curve. */
+  readonly filled?: boolean;
   readonly className?: string;
   /** Draws under the curve, into a layer that is empty. */
   readonly decorate?: (
@@ -79,6 +81,8 @@ interface Grab {
   /** The finger that took the handle. No other moves it. */
   readonly pointer: number;
   readonly from: ViewPos;
+  /** Measured once: every move writes to the page, and to measure after that costs a layout. */
+  readonly box: DOMRect;
   readonly still: StillHeld;
   /** Past the slop. */
   dragging: boolean;
@@ -136,6 +140,7 @@ export class CurveEditor {
   readonly svg: SVGSVGElement;
   private readonly ground: SVGRectElement;
   private readonly under: SVGGElement;
+  private readonly area: SVGPathElement | null = null;
   private readonly line: SVGPathElement;
   private readonly dots: Handles | null = null;
   private readonly bends: Handles | null = null;
@@ -165,6 +170,7 @@ export class CurveEditor {
     this.ground = createEl('rect', { class: 'auto-curve-bg', width: VIEW, height: VIEW, ...inert }, this.svg, SVG_NS);
     if (opts.grid !== false) this._drawGrid();
     this.under = createEl('g', inert, this.svg, SVG_NS);
+    if (opts.filled) this.area = createEl('path', { class: 'auto-curve-area', ...inert }, this.svg, SVG_NS);
     this.line = createEl('path', { class: 'auto-curve-line', fill: 'none', ...inert }, this.svg, SVG_NS);
     if (!opts.readOnly) {
       this.dots = new Handles(createEl('g', inert, this.svg, SVG_NS), 'rect', 'auto-curve-handle');
@@ -181,10 +187,12 @@ export class CurveEditor {
 
   redraw(): void {
     const points = this.draft ?? this.opts.getPoints();
-    // Measured before anything is written, which would cost a layout.
     const box = this.opts.readOnly ? null : this._box();
     this._decorate(points);
-    this.line.setAttribute('d', curvePath(points, this._bendMax()));
+    const path = curvePath(points, this._bendMax());
+    this.line.setAttribute('d', path);
+    const ends = path && `L${toX(points[points.length - 1].t)},${VIEW} L${toX(points[0].t)},${VIEW}Z`;
+    this.area?.setAttribute('d', path + ends);
     if (box) this._drawHandles(points, box);
   }
 
@@ -225,7 +233,7 @@ export class CurveEditor {
 
   /** The curve's own square. The drawing is larger where a page leaves a finger room around it. */
   private _box(): DOMRect {
-    return this.ground.getBoundingClientRect();
+    return this.grab?.box ?? this.ground.getBoundingClientRect();
   }
 
   /**
@@ -360,7 +368,8 @@ export class CurveEditor {
   }
 
   private _take(handle: Handle, index: number, event: PointerEvent, from: ViewPos, still: StillHeld): void {
-    this.grab = { handle, index, pointer: event.pointerId, from, still, dragging: false, moved: false };
+    const box = this._box();
+    this.grab = { handle, index, pointer: event.pointerId, from, box, still, dragging: false, moved: false };
     try {
       this.svg.setPointerCapture(event.pointerId);
     } catch {
