@@ -4,7 +4,7 @@
 import type { PatternId, TrackId } from '../../vocabulary';
 import { installMixin, type PelmatraApp } from '../shell/app';
 import { isBuilt } from '../shell/later';
-import { addDialogButtons, byId, createEl, eventManager, textEl, wireDialogDismiss } from '../ui';
+import { addDialogButtons, arrowsMoveFocus, byId, createEl, eventManager, textEl, wireDialogDismiss } from '../ui';
 
 export interface MenuCommand {
   /** A picture of the `img` folder. */
@@ -40,6 +40,7 @@ export class AppActionMenus {
     addDialogButtons(box, [{ label: 'Cancel', press: closeMenu }]);
     document.body.append(overlay);
     wireDialogDismiss(overlay, closeMenu);
+    arrowsMoveFocus(box, '.sel-dialog-opt:enabled');
     box.focus({ preventScroll: true });
   }
 

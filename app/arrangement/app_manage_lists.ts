@@ -6,6 +6,7 @@ import { installMixin, type PelmatraApp } from '../shell/app';
 import { patternLabel } from '../store/compose';
 import {
   addDialogButtons,
+  arrowsMoveFocus,
   attachListReorder,
   byId,
   centreRow,
@@ -64,7 +65,7 @@ export class AppManageLists {
         closeList();
         run();
       };
-    list.append(...rows.map((row) => manageRow(row, leaveFor(row.onDelete))));
+    list.append(...manageRows(rows));
 
     const idAt = (place: number) =>
       ((list.children[place] as HTMLElement | undefined)?.dataset.id ?? null) as Id | null;
@@ -85,18 +86,28 @@ export class AppManageLists {
       const id = idAt(place);
       if (id) leaveFor(() => onPick(id))();
     };
+    eventManager.on(list, 'click', (event) => {
+      const bin = (event.target as Element).closest('.manage-del');
+      const id = bin?.closest<HTMLElement>('.manage-row')?.dataset.id;
+      if (!id) return;
+      // It is no pick of the row.
+      event.stopImmediatePropagation();
+      leaveFor(rows.find((row) => row.id === id)?.onDelete)();
+    });
     attachListReorder(list, '.manage-row', move, pick, '.manage-row');
+    arrowsMoveFocus(box, '.manage-row');
+    eventManager.on(list, 'keydown', ({ key, target }) => {
+      if (key === 'Enter' && target instanceof HTMLElement && target.matches('.manage-row')) target.click();
+    });
 
     if (onNew) addDialogButtons(box, [{ label: 'New', press: leaveFor(onNew) }]);
     addDialogButtons(box, [{ label: 'Close', press: closeList }]);
     document.body.append(overlay);
     wireDialogDismiss(overlay, closeList);
-    box.focus({ preventScroll: true });
+    const shown = list.querySelector<HTMLElement>('.manage-row-current') ?? list.querySelector('.manage-row-playing');
+    (shown ?? box).focus({ preventScroll: true });
     if (scrolled !== undefined) list.scrollTop = scrolled;
-    else {
-      const shown = list.querySelector<HTMLElement>('.manage-row-current') ?? list.querySelector('.manage-row-playing');
-      if (shown) centreRow(list, shown);
-    }
+    else if (shown) centreRow(list, shown);
     return overlay;
   }
 
@@ -165,24 +176,23 @@ function closeList(): void {
   open.remove();
 }
 
-function manageRow(
-  { id, label, current, playing, badge, onDelete }: ManageRow<string>,
-  remove: () => void,
-): HTMLElement {
-  const marks = [current && 'manage-row-current', playing && 'manage-row-playing'];
-  const row = createEl('div', { class: ['manage-row', ...marks].filter(Boolean).join(' '), 'data-id': id });
-  textEl('span', 'manage-handle', '≡', row);
-  textEl('span', 'manage-label', label, row);
-  if (badge) textEl('span', 'manage-badge', badge, row);
-  if (!onDelete) return row;
-  const bin = createEl('button', { type: 'button', class: 'manage-del', 'aria-label': 'Delete' }, row);
+/** Lists may be long, and a copy of a row costs a fraction of a new one. */
+function manageRows(rows: readonly ManageRow<string>[]): HTMLElement[] {
+  const blank = createEl('div', { class: 'manage-row', tabindex: -1 });
+  textEl('span', 'manage-handle', '≡', blank);
+  textEl('span', 'manage-label', '', blank);
+  const bin = createEl('button', { type: 'button', class: 'manage-del', 'aria-label': 'Delete' });
   createEl('img', { src: 'img/delete.svg', class: 'bi', alt: '' }, bin);
-  eventManager.on(bin, 'click', (event) => {
-    // The row would take it for a pick.
-    event.stopPropagation();
-    remove();
+  return rows.map(({ id, label, current, playing, badge, onDelete }) => {
+    const row = blank.cloneNode(true) as HTMLElement;
+    row.dataset.id = id;
+    row.classList.toggle('manage-row-current', current);
+    row.classList.toggle('manage-row-playing', Boolean(playing));
+    row.lastElementChild!.textContent = label;
+    if (badge) textEl('span', 'manage-badge', badge, row);
+    if (onDelete) row.append(bin.cloneNode(true));
+    return row;
   });
-  return row;
 }
 
 installMixin(AppManageLists);

@@ -104,15 +104,18 @@ export function attachListReorder(
       // A list that was closed under the finger has no places any more.
       if (!row.isConnected) return false;
       const all = rows();
+      const at = all.indexOf(row);
+      const near = all.slice(Math.max(0, at - 1), at + 2);
+      const place = near.indexOf(row);
       const crossed = crossedRow(
-        all.map((each) => each.getBoundingClientRect()),
-        all.indexOf(row),
+        near.map((each) => each.getBoundingClientRect()),
+        place,
         lastY,
       );
       // The neighbour moves, never the pressed row: taking that out of the page would end its touch.
       if (crossed < 0) return false;
-      if (crossed < all.indexOf(row)) row.after(all[crossed]);
-      else row.before(all[crossed]);
+      if (crossed < place) row.after(near[crossed]);
+      else row.before(near[crossed]);
       return true;
     };
     const scrollOn = () => {

@@ -309,17 +309,22 @@ export function openSelectPicker(
   cancel.textContent = 'Cancel';
   cancel.addEventListener('click', () => close(null));
 
-  box.addEventListener('keydown', (event) => {
-    const way = event.key === 'ArrowDown' ? 1 : event.key === 'ArrowUp' ? -1 : 0;
-    if (way === 0) return;
-    event.preventDefault();
-    const rows = [...list.querySelectorAll<HTMLElement>('.sel-dialog-opt:enabled')];
-    rows[rows.indexOf(document.activeElement as HTMLElement) + way]?.focus();
-  });
+  arrowsMoveFocus(box, '.sel-dialog-opt:enabled');
   document.body.append(overlay);
   wireDialogDismiss(overlay, () => close(null));
   if (current) centreRow(list, current);
   (current ?? cancel).focus({ preventScroll: true });
+}
+
+/** The arrow keys go from row to row of a list. */
+export function arrowsMoveFocus(box: HTMLElement, rowSelector: string): void {
+  box.addEventListener('keydown', (event) => {
+    const way = event.key === 'ArrowDown' ? 1 : event.key === 'ArrowUp' ? -1 : 0;
+    if (way === 0) return;
+    event.preventDefault();
+    const rows = [...box.querySelectorAll<HTMLElement>(rowSelector)];
+    rows[rows.indexOf(document.activeElement as HTMLElement) + way]?.focus();
+  });
 }
 
 /** Scrolls the list until the row is in its middle. */
