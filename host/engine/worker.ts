@@ -9,6 +9,7 @@ import { midiActions } from './calls/midi';
 import { pictureActions } from './calls/pictures';
 import { playActions } from './calls/play';
 import { previewActions } from './calls/previews';
+import { randomizeActions } from './calls/randomize';
 import { Sources } from './calls/sources';
 import { storeActions } from './calls/store';
 import { streamActions } from './calls/stream';
@@ -67,6 +68,7 @@ door.services = {
     pictureActions(store, new RenderLink()),
     documentActions(documents, store, descriptors, sources, () => door.tell('keepStorage')),
     previewActions(store, documents, sources),
+    randomizeActions(store),
   ),
   FileStorePlugin: service({}, fileStoreActions(live.opened, descriptors, surroundings)),
 };

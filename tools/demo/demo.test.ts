@@ -1,11 +1,12 @@
 import { describe, expect, it } from 'vitest';
 import { PELMATRA_DEFAULT_PROJECT } from '../../app/lifecycle/default_project.gen';
 import { ProjectStore } from '../../host/engine/store/store';
+import { LOUDNESS_RATE } from '../../host/sound/loudness';
 import type { Kit, Lane, PatternHead, Step } from '../../vocabulary';
 import { demoStore } from './build';
 import { packagedDocument } from './document';
 import { listen } from './listen';
-import { LOUDNESS_RATE, loudness } from './loudness';
+import { loudness } from './loudness';
 
 interface Track {
   readonly pattern: { readonly steps: readonly (Step | null)[] };

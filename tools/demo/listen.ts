@@ -1,7 +1,8 @@
 /** Plays a project as the Play button does, without anybody there, and says how loud it came out. */
+import { LOUDNESS_RATE } from '../../host/sound/loudness';
 import { Player, RENDER_SEED } from '../../host/sound/player';
 import type { Project } from '../../vocabulary';
-import { LOUDNESS_RATE, loudness } from './loudness';
+import { loudness } from './loudness';
 
 const STRETCH = 4096;
 /** The coarsest steps of modulators: a level needs no finer ones. */

@@ -101,7 +101,6 @@ export const AUDIO_ENGINE_ANSWERS: { readonly [action: string]: unknown } = {
   recoveryDismiss: 0,
   takeRestoreNotice: JSON.stringify({ restored: false, madeAt: null }),
   auditionVoice: null,
-  randomize: no('Nothing can be rolled yet.'),
   transportPlay: null,
   transportStop: null,
   transportStopToTop: null,
