@@ -66,6 +66,7 @@ import './voice/app_arpeggiator';
 import './voice/app_track_meter';
 import './arrangement/app_arrangement';
 import './arrangement/app_pattern_nav';
+import './arrangement/app_randomize';
 import './arrangement/app_kit_switch';
 import './arrangement/app_patterns';
 import './arrangement/app_tracks';

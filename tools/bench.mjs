@@ -62,6 +62,7 @@ await inPage('sound in the browser', async (page) => {
   return [...(await benchBesideNodes(page, readFileSync(file, 'utf8'))), ...(await benchLive(page))];
 });
 await inPage('grid', async (page) => (await importTs('tools/bench/grid.ts')).benchGrid(page));
+await inPage('song and rolls', async (page) => (await importTs('tools/bench/song.ts')).benchSong(page));
 await inPage('voice form', async (page) => (await importTs('tools/bench/voice.ts')).benchVoice(page));
 await inPage('modulators', async (page) => (await importTs('tools/bench/modulators.ts')).benchModulators(page));
 

@@ -12,6 +12,7 @@ import type { AppKits } from '../arrangement/app_kits';
 import type { AppManageLists } from '../arrangement/app_manage_lists';
 import type { AppPatternNav } from '../arrangement/app_pattern_nav';
 import type { AppPatterns } from '../arrangement/app_patterns';
+import type { AppRandomize } from '../arrangement/app_randomize';
 import type { AppTrackFromVoice } from '../arrangement/app_track_from_voice';
 import type { AppTrackTools } from '../arrangement/app_track_tools';
 import type { AppTracks } from '../arrangement/app_tracks';
@@ -232,6 +233,7 @@ export interface PelmatraApp
     AppTrackMeter,
     AppArrangement,
     AppPatternNav,
+    AppRandomize,
     AppKitSwitch,
     AppPatterns,
     AppTracks,

@@ -87,10 +87,10 @@ export class PreferenceFields {
   metronomeAccent = true;
   fileFolders: Readonly<Record<string, { location: string; folder: string; scroll?: number }>> = {};
   /** Randomize remembers what was last rolled, by machine type. */
-  randomizeSteps: Readonly<Record<string, object>> = {};
-  randomizeVary: Readonly<Record<string, object>> = {};
-  randomizeNew: Readonly<Record<string, object>> = {};
-  randomizeSoundMode: Readonly<Record<string, string>> = {};
+  randomizeSteps: Record<string, object> = {};
+  randomizeVary: Record<string, object> = {};
+  randomizeNew: Record<string, object> = {};
+  randomizeSoundMode: Record<string, string> = {};
   bleRemembered: readonly string[] = [];
   bleAuto = true;
   midiRig: MidiRig | null = null;

@@ -1,7 +1,7 @@
 // What the app does not do yet. Both halves shrink: whoever builds an action takes its member out of the class and its
 // control off the list, and the last one deletes this file.
 
-import type { KitId, ParamMap, PatternId, TrackId } from '../../vocabulary';
+import type { KitId, ParamMap, TrackId } from '../../vocabulary';
 import type { Incident } from '../engine/audio_engine_plugin';
 import type { ModKnobPlace } from '../modulation/modulators';
 import { Knob, type KnobOptions, type KnobValue } from '../ui/knob';
@@ -9,7 +9,7 @@ import type { CcConfig } from '../ui/value_dialog';
 import { installMixin } from './app';
 
 /** Controls that are not drawn, or inert, because their action is not built: a button that does nothing is worse. */
-const NOT_DRAWN: ReadonlySet<string> = new Set(['Settings', 'Sample', 'Wavetable', 'Export audio', 'Export MIDI']);
+const NOT_DRAWN: ReadonlySet<string> = new Set(['Settings', 'Sample', 'Wavetable']);
 
 /** Asked by whoever draws a control that the list may name, or a command whose member may still be one of these. */
 export function isBuilt(control: string): boolean {
@@ -68,10 +68,6 @@ export class AppLater {
   _openReportDialog(_incident?: Incident | null): void {}
   _reportRecovered(_changes: number): void {}
   _reportFellBackToPrev(): void {}
-
-  // Randomize
-  async _randomizeStepsDialog(_pattern: PatternId, _track: TrackId): Promise<void> {}
-  async _randomizeSoundDialog(_track: TrackId): Promise<void> {}
 
   // Samples
   _onSamplePreview(_state: unknown): void {}

@@ -141,13 +141,13 @@ export class AppSong {
       this._refreshSongModePlay();
       this._renderSongView();
     });
-    const exports = [
-      ['Export audio', 'song-export-btn', () => this._showExportDialog({ kind: 'song' })],
-      ['Export MIDI', 'song-export-midi-btn', () => this._showMidiExportDialog({ kind: 'song' })],
-    ] as const;
-    for (const [label, own, press] of exports) {
-      if (isBuilt(label))
-        eventManager.on(textEl('button', `song-transport-btn ${own}`, label, controls), 'click', press);
+    for (const [label, own, open] of [
+      ['Export audio', 'song-export-btn', '_showExportDialog'],
+      ['Export MIDI', 'song-export-midi-btn', '_showMidiExportDialog'],
+    ] as const) {
+      if (!isBuilt(open)) continue;
+      const button = textEl('button', `song-transport-btn ${own}`, label, controls);
+      eventManager.on(button, 'click', () => this[open]({ kind: 'song' }));
     }
   }
 

@@ -21,7 +21,7 @@ import { rollSteps } from '../random/steps';
 import type { Ids } from '../store/ids';
 import type { Piece } from '../store/preview_session';
 import { isRecord, type Raw } from '../store/reader';
-import { soundsOfPad, withSounds } from '../store/sounds';
+import { soundsOfPad, withoutNewUnplayed, withSounds } from '../store/sounds';
 import type { ProjectStore } from '../store/store';
 import { headOf, homeOf, padOf, present, withPad, withSteps } from '../store/tree';
 import { played } from '../store/voice_params';
@@ -83,7 +83,8 @@ function soundMaker(
         'amount' in settings
           ? rollVary(asked, settings, seedIn(ask))
           : rollNew(asked, settings, seedIn(ask), tableIn(ask));
-      return (project) => withSounds(withPad(project, track, pad), soundsOfPad(pad));
+      // The wavetables of other rolls go from the list with them.
+      return (project) => withSounds(withoutNewUnplayed(withPad(project, track, pad), found.samples), soundsOfPad(pad));
     },
   };
 }

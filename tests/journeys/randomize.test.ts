@@ -1,0 +1,125 @@
+/** Rolls that are heard at once, walked through, kept or called off, also when the answer is late or the page is hidden. */
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import type { PelmatraApp } from '../../app/shell/app';
+import { openApp } from '../app';
+import { touch } from '../touch';
+
+declare const app: PelmatraApp;
+
+async function openDemo() {
+  const opened = await openApp({ size: 'landscape' });
+  await opened.page.waitForSelector('#steps-area:not(.steps-area-pending) .seq-pad-row');
+  return { ...opened, fingers: await touch(opened.page) };
+}
+
+/** The dialog on the bass, whose steps and sound both roll. */
+async function openRolls(page: Page, what: 'Steps' | 'Sound'): Promise<void> {
+  await page.evaluate((kind) => {
+    const bass = app._trackIdAt(6)!;
+    if (kind === 'Steps') void app._randomizeStepsDialog(app._viewPattern!, bass);
+    else void app._randomizeSoundDialog(bass);
+  }, what);
+  await page.waitForSelector('.rnd-rolls');
+}
+
+const state = (page: Page) =>
+  page.evaluate(async () => {
+    await app._refreshed();
+    const track = app._curSlot.tracks[6].pattern.steps;
+    return {
+      steps: JSON.stringify(track.map(({ notes }) => notes.map(({ noteNum, length }) => [noteNum, length]))),
+      sound: JSON.stringify(app._snapPad(6)),
+      undo: app._snap('history')?.undoDepth ?? 0,
+    };
+  });
+const stands = (page: Page, text: string) =>
+  page.waitForFunction((wanted) => document.querySelector('.rnd-status')?.textContent === wanted, text);
+/** Buttons pressed within one turn: no answer comes in between. */
+const pressAtOnce = (page: Page, ...labels: string[]) =>
+  page.evaluate((wanted) => {
+    const buttons = [...document.querySelectorAll<HTMLElement>('.rnd-box button')];
+    for (const label of wanted) buttons.find(({ textContent }) => textContent === label)?.click();
+  }, labels);
+const setHidden = (page: Page, hidden: boolean) =>
+  page.evaluate((is) => {
+    Object.defineProperty(document, 'visibilityState', { configurable: true, get: () => (is ? 'hidden' : 'visible') });
+    document.dispatchEvent(new Event('visibilitychange'));
+  }, hidden);
+
+test('steps are rolled, walked through and kept as one undo entry', async () => {
+  const { page, errors, fingers } = await openDemo();
+  await page.evaluate(() => app._selectPad(app._trackIdAt(6)!));
+  const before = await state(page);
+  await fingers.tap(page.locator('.sb-tab-more').first());
+  await page.tap('.sel-dialog-opt:has-text("Randomize…")');
+  await page.waitForSelector('.rnd-rolls');
+  const rolled: string[] = [];
+  for (const position of ['1 / 1', '2 / 2', '3 / 3']) {
+    await page.tap('.rnd-roll');
+    await stands(page, position);
+    rolled.push((await state(page)).steps);
+  }
+  expect(new Set([before.steps, ...rolled]).size).toBe(4);
+  for (const [label, position, roll] of [
+    ['Back', '2 / 3', 1],
+    ['Back', '1 / 3', 0],
+    ['Forward', '2 / 3', 1],
+  ] as const) {
+    await page.tap(`.rnd-rolls button:has-text("${label}")`);
+    await stands(page, position);
+    expect((await state(page)).steps).toBe(rolled[roll]);
+  }
+  await page.tap('.knob-dialog-ok');
+  await page.waitForSelector('.rnd-box', { state: 'detached' });
+  await expect.poll(() => state(page)).toMatchObject({ steps: rolled[1], undo: before.undo + 1 });
+  await page.tap('#undo-btn');
+  await expect.poll(() => state(page)).toMatchObject({ steps: before.steps, undo: before.undo });
+  expect(errors).toEqual([]);
+});
+
+test('a roll that is under way is kept by Keep, and called off by Cancel', async () => {
+  const { page, errors } = await openDemo();
+  const before = await state(page);
+  await openRolls(page, 'Sound');
+  await pressAtOnce(page, 'Roll', 'Roll', 'Cancel');
+  await page.waitForFunction(() => !app._previewPad);
+  expect(await state(page)).toEqual(before);
+
+  await openRolls(page, 'Sound');
+  await pressAtOnce(page, 'Roll', 'Keep');
+  await expect.poll(async () => (await state(page)).undo).toBe(before.undo + 1);
+  const kept = await state(page);
+  expect(kept.sound).not.toBe(before.sound);
+  expect(kept.steps).toBe(before.steps);
+  // What was rolled last is what the dialog opens with.
+  await openRolls(page, 'Sound');
+  expect(await page.evaluate(() => app.randomizeSoundMode)).toEqual({ mono: 'vary' });
+  await page.keyboard.press('Escape');
+  expect(errors).toEqual([]);
+});
+
+test('a hidden page ends the session, whenever its answer comes', async () => {
+  const { page, errors } = await openDemo();
+  const before = await state(page);
+  await openRolls(page, 'Sound');
+  await page.tap('.rnd-roll');
+  await stands(page, '1 / 1');
+  await setHidden(page, true);
+  await expect.poll(() => state(page)).toEqual(before);
+  await setHidden(page, false);
+  await page.tap('.rnd-roll');
+  await stands(page, '1 / 1');
+  await page.tap('.rnd-roll');
+  await stands(page, '2 / 2');
+
+  await pressAtOnce(page, 'Roll');
+  await setHidden(page, true);
+  await setHidden(page, false);
+  await stands(page, '');
+  expect(await page.locator('.rnd-rolls button:enabled').allTextContents()).toEqual(['Roll']);
+  await page.tap('.knob-dialog-ok');
+  await page.waitForSelector('.rnd-box', { state: 'detached' });
+  expect(await state(page)).toEqual(before);
+  expect(errors).toEqual([]);
+});
