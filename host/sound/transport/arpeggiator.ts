@@ -13,6 +13,8 @@ import type { ArpSettings, ArpValueName, Lens } from './track';
 const PARTS = 48;
 /** Frames by which two moments may differ and still be the same one. */
 const NEAR = 0.25;
+/** The least time between two hits: quicker ones would be a tone, and a cell may be as short as a thousandth of a frame. */
+const LEAST_SECONDS = 0.001;
 const ROOM = 64;
 
 interface OpenNote {
@@ -44,6 +46,7 @@ export class Arpeggiator {
   private joined = 0;
   private ticks = 0;
   private step = 0;
+  private readonly least: number;
   private readonly order = new Int16Array(ROOM * 8);
   private readonly sorted: OpenNote[] = [];
 
@@ -68,6 +71,7 @@ export class Arpeggiator {
     this.settings = settings;
     this.lens = lens;
     this.cellFrames = rate / 8;
+    this.least = LEAST_SECONDS * rate;
   }
 
   get idle(): boolean {
@@ -198,6 +202,7 @@ export class Arpeggiator {
       return;
     }
     let nth = this.ticks++;
+    const soonest = frame + this.least;
     if (!this.settings.sync) this.next = frame + this.rate / this.value('RateHz');
     else {
       const parts = this.rateParts();
@@ -205,7 +210,8 @@ export class Arpeggiator {
         nth = Math.floor(this.part / parts);
         this.part = (nth + 1) * parts;
         this.next = this.partFrame(this.part);
-      } else this.next = frame + (parts / PARTS) * this.cellFrames;
+        if (this.next < soonest) this.join(soonest);
+      } else this.next = Math.max(soonest, frame + (parts / PARTS) * this.cellFrames);
     }
     if (this.sounds(nth)) this.begin(frame);
   }
@@ -235,7 +241,7 @@ export class Arpeggiator {
     const decay = this.value('Decay');
     const share = length === 1 ? 0 : place / (length - 1);
     const ramp = length === 1 ? 1 : decay >= 0 ? 1 - decay * share : 1 + decay * (1 - share);
-    this.hits = this.whole('Ratchet');
+    this.hits = Math.max(1, Math.min(this.whole('Ratchet'), Math.floor((this.next - frame) / this.least)));
     this.hitFrames = (this.next - frame) / this.hits;
     this.hitAt = frame;
     this.hitGate = Math.max(0.02, this.value('Gate'));

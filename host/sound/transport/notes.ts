@@ -95,6 +95,11 @@ export class Outlet {
 
 /** Sounding notes at most, and starts of one block. More than any hand or ear asks for. */
 const ROOM = 1024;
+/**
+ * Starts that each block adds to those still allowed. No music comes near it, but a document may hold thousands of cells in
+ * a moment, and ask for more notes than any processor can begin.
+ */
+const MORE_STARTS = 16;
 
 export class Notes {
   private count = 0;
@@ -104,6 +109,7 @@ export class Notes {
   private readonly starts = new Float64Array(ROOM);
   private readonly ends = new Float64Array(ROOM);
 
+  private startsLeft = ROOM;
   /** Places of the notes that start in this block. */
   private waiting = 0;
   private readonly waitingFrames = new Float64Array(ROOM);
@@ -127,6 +133,7 @@ export class Notes {
     flags: number,
     override: Attachment,
   ): void {
+    if (this.startsLeft === 0) return;
     const frame = frameOf(start);
     const legato = (flags & NOTE_FLAG.legato) !== 0;
     for (let i = this.count - 1; i >= 0; i--) {
@@ -141,6 +148,7 @@ export class Notes {
       else if (this.pitches[i] === pitch) this.endAt(i, frame);
     }
     if (this.count === ROOM || this.waiting === ROOM) return;
+    this.startsLeft--;
     const handle = this.outlet.newHandle();
     this.tracks[this.count] = track;
     this.pitches[this.count] = pitch;
@@ -180,6 +188,7 @@ export class Notes {
       );
     }
     this.waiting = 0;
+    this.startsLeft = Math.min(ROOM, this.startsLeft + MORE_STARTS);
   }
 
   private endAt(i: number, frame: number): void {

@@ -44,6 +44,9 @@ export interface Score {
   readonly latest: number;
 }
 
+/** A note is not cut into hits shorter than this: nobody could tell them apart, and a document may hold a million. */
+const LEAST_BEATS = 1 / 1024;
+
 const TURN = /^(not )?([1-8]) of ([2-8])$/;
 
 /** Null when it always sounds. */
@@ -60,7 +63,8 @@ function hitsOf(step: Step, cell: number, timing: TrackTiming): Hit[] {
   return step.notes.flatMap((note) => {
     const from = at(cell + note.position);
     const wholeBeats = at(cell + note.position + note.length) - from;
-    const count = Math.min(8, Math.max(1, Math.round(note.retrigger ?? 1)));
+    const wanted = Math.min(8, Math.round(note.retrigger ?? 1));
+    const count = Math.max(1, Math.min(wanted, Math.floor(wholeBeats / LEAST_BEATS)));
     const noteOdds = oddsOf(note.chance, note.condition);
     return Array.from({ length: count }, (_, nth) => ({
       time: from + (wholeBeats * nth) / count,

@@ -80,9 +80,13 @@ describe('steps', () => {
     expect(one({ cells: list }).run(2 * BAR)).toEqual([]);
   });
 
-  test('a hostile track starts sixteen notes a block and no more', () => {
-    const all = Object.fromEntries(Array.from({ length: 4096 }, (_, cell) => [cell, step([60 + (cell % 12)])]));
-    const listener = one({ steps: 4096, beats: 0.001, cells: cells(4096, all) });
+  test.each<[string, ParamMap]>([
+    ['track', {}],
+    ['arpeggiator', { padType: 'poly', arpEnabled: true, arpRatchet: 8 }],
+  ])('a hostile %s starts sixteen notes a block and no more', (_, params) => {
+    const long = (cell: number) => step([note(60 + (cell % 12), { length: 4096 })]);
+    const all = Object.fromEntries(Array.from({ length: 4096 }, (_, cell) => [cell, long(cell)]));
+    const listener = one({ steps: 4096, beats: 0.001, cells: cells(4096, all) }, params);
     listener.transport.advance(64);
     expect(listener.starts().length).toBeLessThanOrEqual(16);
     expect(listener.starts().length).toBeGreaterThan(0);
