@@ -257,6 +257,15 @@ describe('voices', () => {
   });
 });
 
+test('a jump in a slow drawn envelope comes on its frame', () => {
+  const points = [0, 0, 1, 1].map((v, n) => ({ t: [0, 0.503, 0.503, 1][n], v, b: 0 }));
+  const envs = [env(1, 'osc1Gain', { depth: 1, points, timeSecs: 1 })];
+  const params = { ...SINE, voiceAttack: 0.001, osc1Type: 'square', osc1FixedPitch: true, osc1Freq: 20, osc1Gain: 0 };
+  const sound = new Table([{ params, envs }], 48000, 3).note(1, 0, 60).render(30000);
+  const onset = sound.findIndex((x) => x !== 0);
+  expect(Math.abs(onset - 0.503 * 48000)).toBeLessThanOrEqual(8);
+});
+
 test('a random wave that starts with the note takes another level each time', () => {
   const table = new Table([{ params: SYNTH, lfos: [lfo(1, 'gain', { wave: 'random', speed: 30, depth: 1 })] }]);
   const levels = [0, 1, 2].map((n) => {

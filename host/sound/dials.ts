@@ -4,10 +4,20 @@
  */
 import { AGGREGATE_TARGETS, type Lane } from '../../vocabulary/index';
 import { exp2At, log2At } from './maths';
-import { Curve } from './modulation/curve';
+import { Curve, isClose } from './modulation/curve';
 import type { Pulse } from './modulation/modulators';
 import { slotsOfTarget, type TrackProgram } from './program';
-import { controllerMax, MOVES, SLOT_COUNT, SLOT_MOVES, SLOT_OSCILLATORS, SLOT_STRIP, valueAt } from './slots';
+import {
+  controllerMax,
+  MOVES,
+  SLOT_COUNT,
+  SLOT_MAX,
+  SLOT_MIN,
+  SLOT_MOVES,
+  SLOT_REACH,
+  SLOT_STRIP,
+  valueAt,
+} from './slots';
 
 const GLIDE_SECONDS = 0.01;
 /** Edits trail the hand: one that lands so soon after a preview does not know the newest place of the knob yet. */
@@ -15,7 +25,7 @@ const HAND_SECONDS = 0.3;
 const aggregates: ReadonlySet<string> = new Set(AGGREGATE_TARGETS.map(({ key }) => key));
 
 /** Where a lane is and what it asks for there, or how far a value has come on its way. */
-const found = new Float64Array(1);
+const found = new Float64Array(3);
 
 export class Dials {
   /** By slot. Changes count up `version`. */
@@ -132,12 +142,37 @@ export class Dials {
     return this.movingCount > 0 || (this.playing && this.lanedCount > 0);
   }
 
-  /** Whether the oscillators' values stay as they are until somebody turns a knob. */
-  get oscillatorsRest(): boolean {
+  /** Whether the values of a kind (1 in `slots`) stay as they are until somebody turns a knob. */
+  rest(slots: Uint8Array): boolean {
     const { moving, laned, outrun } = this;
     if (outrun.length > 0) return false;
-    for (let k = 0; k < this.movingCount; k++) if (SLOT_OSCILLATORS[moving[k]] === 1) return false;
-    if (this.playing) for (let k = 0; k < this.lanedCount; k++) if (SLOT_OSCILLATORS[laned[k]] === 1) return false;
+    for (let k = 0; k < this.movingCount; k++) if (slots[moving[k]] === 1) return false;
+    if (this.playing) for (let k = 0; k < this.lanedCount; k++) if (slots[laned[k]] === 1) return false;
+    return true;
+  }
+
+  /** Whether straight lines can stand in for all that moves over the next frames. */
+  isStraight(frames: number, pulse: Pulse): boolean {
+    const { moving, laned, values, goals } = this;
+    const share = frames / (GLIDE_SECONDS * this.rate);
+    for (let k = 0; k < this.movingCount; k++) {
+      const slot = moving[k];
+      if (!this.automated(slot) || slot >= SLOT_COUNT) return false;
+      // What follows its lane closely bends no more than that does.
+      const span = SLOT_MOVES[slot] === MOVES.ratio ? values[slot] : SLOT_MAX[slot] - SLOT_MIN[slot];
+      const change = (share * (goals[slot] - values[slot])) / span;
+      if (!isClose(change, change * share)) return false;
+    }
+    if (!this.playing) return true;
+    for (let k = 0; k < this.lanedCount; k++) {
+      const at = this.laneOf[laned[k]];
+      const lengthBeats = Math.max(this.lanes[at].lengthBeats, 1e-6);
+      const turn = pulse.beat / lengthBeats;
+      found[0] = turn - Math.floor(turn);
+      found[2] = SLOT_REACH[laned[k]] ?? 1;
+      found[1] = found[0] + (frames * pulse.beatsPerFrame) / lengthBeats;
+      if (found[1] >= 1 || !this.curves[at].isStraight(found, 0)) return false;
+    }
     return true;
   }
 
@@ -179,11 +214,11 @@ export class Dials {
         for (let k = 0; k < this.lanedCount; k++) this.aim(this.laned[k], this.own(this.laned[k]), 0);
       }
     }
-    if (this.playing) this.runLanes(pulse);
+    if (this.playing) this.runLanes(frames, pulse);
     if (this.movingCount > 0) this.move(frames);
   }
 
-  private runLanes(pulse: Pulse): void {
+  private runLanes(frames: number, pulse: Pulse): void {
     for (let k = 0; k < this.lanedCount; k++) {
       const slot = this.laned[k];
       if (this.touched[slot] === 1) continue;
@@ -195,7 +230,8 @@ export class Dials {
       else found[0] *= controllerMax(this.program.controllers[slot - SLOT_COUNT]);
       if (this.goals[slot] === found[0]) continue;
       this.goals[slot] = found[0];
-      this.depart(slot, 0);
+      // Then it trails by the same time, however often it looks.
+      this.depart(slot, GLIDE_SECONDS * this.rate + frames);
     }
   }
 

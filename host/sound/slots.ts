@@ -173,8 +173,16 @@ export function fitted(slot: number, value: number): number {
 }
 
 const slotOctaves = new Float64Array(SLOT_COUNT);
+/** How far apart the ends of the range lie to the ear: as a power of e where octaves count, else 1. */
+export const SLOT_REACH = new Float64Array(SLOT_COUNT).fill(1);
 for (let slot = 0; slot < SLOT_COUNT; slot++) {
-  if (SLOT_TAPER[slot] === TAPER.log) slotOctaves[slot] = log2(SLOT_MAX[slot] / SLOT_MIN[slot]);
+  if (SLOT_TAPER[slot] !== TAPER.log) continue;
+  slotOctaves[slot] = log2(SLOT_MAX[slot] / SLOT_MIN[slot]);
+  SLOT_REACH[slot] = Math.max(1, slotOctaves[slot] * Math.LN2);
+}
+for (let osc = 0; osc < 4; osc++) {
+  // What a pitch is off by adds up in the phase.
+  for (const offset of [OSC.Freq, OSC.Tune, OSC.Fine]) SLOT_REACH[osc * OSC_STRIDE + offset] *= 7;
 }
 
 export function held(x: number, min: number, max: number): number {

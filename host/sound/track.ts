@@ -11,7 +11,17 @@ import { Modulators, type Pulse } from './modulation/modulators';
 import { SCOPE } from './modulation/program';
 import { type StepProgram, stepProgram, type TrackProgram } from './program';
 import type { Sound, SoundBank, Wavetable } from './samples';
-import { controllerMax, move, OSC, OSC_STRIDE, SLOT, SLOT_COUNT, SLOT_PER_VOICE } from './slots';
+import {
+  controllerMax,
+  move,
+  OSC,
+  OSC_STRIDE,
+  SLOT,
+  SLOT_COUNT,
+  SLOT_OSCILLATORS,
+  SLOT_PER_VOICE,
+  SLOT_STRIP,
+} from './slots';
 import { type StepSound, StepStrip } from './step_sound';
 import { type Bus, Strip } from './strip';
 import { BLOCK } from './voice/buffers';
@@ -205,14 +215,19 @@ export class Track {
       this.done = to;
     } else {
       for (let k = 0; k < voices.length; k++) if (voices[k].ending) voices[k].letGo();
+      const from = this.done;
+      const stripRests = this.stepStrips.length === 0 && !this.program.mods.movesStrip && this.dials.rest(SLOT_STRIP);
       while (this.done < to) {
+        this.moment(frame, beat, this.done);
         const step = this.stepNow();
         const end = Math.min(to, (Math.floor(this.done / step) + 1) * step);
         // All that moves is worked out for the end of a stretch, and reached there in a straight line.
         this.moment(frame, beat, end);
         this.render(this.done, end, to);
+        if (!stripRests) this.renderStrips(this.done, end);
         this.done = end;
       }
+      if (stripRests) this.renderStrips(from, to);
     }
     pulse.frame = frame;
     pulse.beat = beat;
@@ -223,13 +238,16 @@ export class Track {
     this.pulse.beat = beat + at * this.pulse.beatsPerFrame;
   }
 
-  /** As coarse as whatever moves allows. */
+  /** As coarse as whatever moves allows: where nothing turns quickly, a straight line is as good. */
   private stepNow(): number {
-    const { voices, stage } = this;
-    let step = this.program.mods.count > 0 || this.dials.restless ? stage.step : BLOCK;
+    const { voices, stage, dials, mods, pulse } = this;
+    let step = BLOCK;
+    while (step > stage.step && dials.restless && !dials.isStraight(step, pulse)) step >>= 1;
+    while (step > stage.step && !mods.isStraight(step)) step >>= 1;
     for (let k = 0; k < voices.length; k++) {
       const voice = voices[k];
-      if (voice.restless || voice.stepMods !== null) step = Math.min(step, stage.step);
+      if (voice.restless) step = Math.min(step, stage.step);
+      while (step > stage.step && !voice.isStraight(step)) step >>= 1;
       if (voice.oscillators.pitch.falling) step = Math.min(step, FINE_STEP);
     }
     return step;
@@ -237,10 +255,10 @@ export class Track {
 
   /** Nothing will be told to the track before the frame `horizon`. */
   private render(from: number, to: number, horizon: number): void {
-    const { voices, strip, stepStrips, outlets, pulse } = this;
+    const { voices, strip, stepStrips } = this;
     const frames = to - from;
     this.control(frames);
-    const ahead = this.dials.oscillatorsRest && !this.program.mods.movesOscillators ? horizon : to;
+    const ahead = this.dials.rest(SLOT_OSCILLATORS) && !this.program.mods.movesOscillators ? horizon : to;
     for (let k = 0; k < stepStrips.length; k++) stepStrips[k].held = false;
     let kept = 0;
     for (let k = 0; k < voices.length; k++) {
@@ -253,12 +271,16 @@ export class Track {
       else voices[kept++] = voice;
     }
     while (voices.length > kept) voices.pop();
+  }
+
+  private renderStrips(from: number, to: number): void {
+    const { strip, stepStrips, outlets, pulse } = this;
     const key = this.key === null ? null : this.key.strip;
     strip.render(this.values, key, pulse, from, to, outlets.dry, outlets.reverb, outlets.delay);
     for (let k = 0; k < stepStrips.length; k++) {
       const own = stepStrips[k];
       if (own.sound === null) continue;
-      own.control(this.values, pulse, frames);
+      own.control(this.values, pulse, to - from);
       const ownKey = own.sound.key === null ? null : own.sound.key.strip;
       own.strip.render(own.values, ownKey, pulse, from, to, outlets.dry, outlets.reverb, outlets.delay);
       strip.join(own.strip, from, to);
@@ -288,7 +310,11 @@ export class Track {
   private control(frames: number): void {
     const { dials, mods, pulse, automated } = this;
     dials.run(frames, pulse);
-    for (let k = 0; k < OSCILLATORS; k++) automated[k] = dials.automated(k * OSC_STRIDE + OSC.Freq) ? 1 : 0;
+    for (let k = 0; k < OSCILLATORS; k++) {
+      const plays = dials.automated(k * OSC_STRIDE + OSC.Freq) ? 1 : 0;
+      if (automated[k] !== plays) this.version++;
+      automated[k] = plays;
+    }
     if (mods.program.count > 0) mods.run(pulse, frames, null);
     const changed = dials.version !== this.dialsSeen;
     this.dialsSeen = dials.version;
@@ -380,11 +406,15 @@ export class Track {
       pitch.automated[k] = this.automated[k];
       pitch.travels[k] = 0;
     }
+    const { place } = voice;
     voice.moveOn(frames);
     if (mods === null && step === null) {
+      voice.still = voice.seen === this.version && voice.place === place;
+      voice.seen = this.version;
       voice.values = this.values;
       return;
     }
+    voice.still = false;
     const { ownValues } = voice;
     voice.values = ownValues;
     if (voice.seen !== this.version) {

@@ -117,6 +117,7 @@ export class Reverb {
   private room: Room = PLATE;
   private type = -1;
   private readonly lowCut = new SectionChain(1);
+  /** What came in, each side with a share of the other: first echoes have crossed the room. */
   private readonly early: Float32Array;
   private readonly earlyRight: Float32Array;
   private readonly earlyMask: number;
@@ -278,8 +279,10 @@ export class Reverb {
     let { entry } = this;
     for (let i = 0; i < frames; i++) {
       if (entry < 1) entry = Math.min(1, entry + entryStep);
-      early[(at + i) & earlyMask] = settled(entry * left[from + i]);
-      earlyRight[(at + i) & earlyMask] = settled(entry * right[from + i]);
+      const l = entry * left[from + i];
+      const r = entry * right[from + i];
+      early[(at + i) & earlyMask] = settled(0.75 * l + 0.25 * r);
+      earlyRight[(at + i) & earlyMask] = settled(0.25 * l + 0.75 * r);
       feedLeft[i] = feedRight[i] = echoLeft[i] = echoRight[i] = 0;
     }
     this.entry = entry;
@@ -314,22 +317,21 @@ export class Reverb {
     for (let i = 0; i < frames; i++) {
       share += step;
       const place = (at + i - places[0]) & earlyMask;
-      feedLeft[i] += share * early[place];
-      feedRight[i] += share * earlyRight[place];
+      const l = early[place];
+      const r = earlyRight[place];
+      feedLeft[i] += share * (1.5 * l - 0.5 * r);
+      feedRight[i] += share * (1.5 * r - 0.5 * l);
     }
     for (let n = 1; n <= room.echoes.length; n++) {
-      const odd = n % 2 === 1;
-      const line = odd ? early : earlyRight;
-      const other = odd ? earlyRight : early;
-      const out = odd ? echoLeft : echoRight;
+      const line = n % 2 === 1 ? early : earlyRight;
+      const out = n % 2 === 1 ? echoLeft : echoRight;
       const gain = this.now[3] * ECHO_GAINS[n];
       const gainStep = gain * step;
       let echo = gain * level;
       const back = places[n];
       for (let i = 0; i < frames; i++) {
         echo += gainStep;
-        const place = (at + i - back) & earlyMask;
-        out[i] += echo * (0.75 * line[place] + 0.25 * other[place]);
+        out[i] += echo * line[(at + i - back) & earlyMask];
       }
     }
   }

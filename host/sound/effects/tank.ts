@@ -165,15 +165,28 @@ export class Tank {
       } else {
         const step = (end - start) / frames;
         let length = start;
+        // Mostly it moves on by exactly a frame: then three of the four are at hand.
+        let before = -1;
+        let newer = 0;
+        let a = 0;
+        let b = 0;
+        let older = 0;
         for (let i = 0; i < frames; i++) {
           length += step;
           const whole = length | 0;
           const t = length - whole;
           const place = at + i - whole;
-          const a = memory[line + (place & mask)];
-          const b = memory[line + ((place - 1) & mask)];
-          const newer = memory[line + ((place + 1) & mask)];
-          const older = memory[line + ((place - 2) & mask)];
+          if (whole === before) {
+            older = b;
+            b = a;
+            a = newer;
+          } else {
+            older = memory[line + ((place - 2) & mask)];
+            b = memory[line + ((place - 1) & mask)];
+            a = memory[line + (place & mask)];
+            before = whole;
+          }
+          newer = memory[line + ((place + 1) & mask)];
           const u = 1 - t;
           const up = 1 + t;
           const down = 2 - t;

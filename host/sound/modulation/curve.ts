@@ -4,6 +4,16 @@ import { bendSlope, type CurvePoint } from '../../../vocabulary/index';
 /** Time and value of a point, the height of the way to the next one, and how much steeper that ends than it began. */
 const ROW = 4;
 
+/** What differs by less than this nobody hears. */
+const CLOSE = 2e-4;
+/**
+ * Whether a straight line can stand in for what moves so far in a stretch and so much further, or less far, in the next;
+ * both as `SLOT_REACH` counts. Where octaves count, even an even pace bends.
+ */
+export function isClose(change: number, turn: number): boolean {
+  return change * change + Math.abs(turn) < CLOSE;
+}
+
 export class Curve {
   readonly count: number;
   private readonly rows: Float64Array;
@@ -22,8 +32,8 @@ export class Curve {
     return this.count === 0 ? 0 : this.rows[ROW * (this.count - 1)];
   }
 
-  /** In place: a time becomes the value there, 0 on an empty curve. */
-  readAt(io: Float64Array, at: number): void {
+  /** How many points lie at the time in `io` or before it. */
+  private passed(io: Float64Array, at: number): number {
     const { rows, count } = this;
     const t = io[at];
     let low = 0;
@@ -33,6 +43,33 @@ export class Curve {
       if (rows[ROW * middle] <= t) low = middle + 1;
       else high = middle;
     }
+    return low;
+  }
+
+  /** Whether `isClose` finds a straight line from one time to the next; both lie in `io`, then how far the whole height reaches. */
+  isStraight(io: Float64Array, at: number): boolean {
+    const { rows, count } = this;
+    const low = this.passed(io, at);
+    if (low !== this.passed(io, at + 1)) return false;
+    if (low === 0 || low === count) return true;
+    const from = ROW * (low - 1);
+    const height = rows[from + 2] * io[at + 2];
+    const steeper = rows[from + 3];
+    const length = rows[from + ROW] - rows[from];
+    const share = (io[at + 1] - io[at]) / length;
+    const u = (io[at] - rows[from]) / length;
+    // A bent line turns most at the end of the stretch at which it is steepest.
+    const pace = u + (1 - u) * steeper;
+    const sharpest = Math.min(pace, pace + share * (1 - steeper));
+    const rise = (height * share * steeper) / (sharpest * sharpest);
+    return isClose(rise, (2 * rise * share * (1 - steeper)) / sharpest);
+  }
+
+  /** In place: a time becomes the value there, 0 on an empty curve. */
+  readAt(io: Float64Array, at: number): void {
+    const { rows, count } = this;
+    const t = io[at];
+    const low = this.passed(io, at);
     if (low === 0 || low === count) {
       io[at] = count === 0 ? 0 : rows[low === 0 ? 1 : ROW * (count - 1) + 1];
       return;

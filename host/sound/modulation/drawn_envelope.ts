@@ -2,12 +2,14 @@
 import type { Curve } from './curve';
 import { FIELD, SUSTAIN } from './program';
 
-const scratch = new Float64Array(1);
+const scratch = new Float64Array(3);
 
 export class DrawnEnvelope {
   level = 0;
-  /** Share of the curve's whole time by which `advance` goes on. */
-  step = 0;
+  /** Share of the curve's whole time that passes in a frame. */
+  pace = 0;
+  /** How far it moves what it drives. */
+  reach = 1;
   /** Share of the curve's time that has passed. */
   private at = 0;
   /** Way walked inside the sustained region. */
@@ -48,9 +50,23 @@ export class DrawnEnvelope {
     this.level = scratch[0];
   }
 
-  advance(curve: Curve, mode: number, fields: Float64Array, at: number): void {
+  /** Whether a straight line can stand in for it over the next frames. */
+  isStraight(curve: Curve, mode: number, fields: Float64Array, at: number, frames: number): boolean {
+    if (!this.running || this.at === 1) return true;
+    scratch[0] = this.at * curve.length;
+    scratch[1] = (this.at + frames * this.pace) * curve.length;
+    scratch[2] = this.reach;
+    if (this.open && mode !== SUSTAIN.none) {
+      const start = fields[at + FIELD.sustainStart];
+      if (this.at === start) return mode === SUSTAIN.single;
+      if (scratch[1] >= start * curve.length) return false;
+    }
+    return curve.isStraight(scratch, 0);
+  }
+
+  advance(curve: Curve, mode: number, fields: Float64Array, at: number, frames: number): void {
     if (!this.running) return;
-    const { step } = this;
+    const step = frames * this.pace;
     const start = fields[at + FIELD.sustainStart];
     if (!this.open || mode === SUSTAIN.none) {
       this.at = Math.min(1, this.at + step);

@@ -3,6 +3,7 @@
  * its goal exactly at its time; what a knob changes meanwhile alters its pace, never its place.
  */
 import { eased, exp, exp2At } from '../maths';
+import { isClose } from './curve';
 
 export const STAGE = { off: 0, attack: 1, hold: 2, decay: 3, sustain: 4, release: 5 } as const;
 
@@ -20,6 +21,8 @@ export const ENV = {
 
 /** Longest stretch that is drawn as a straight line, in frames. */
 const STEP = 16;
+/** How many times steeper than a straight line a decay sets out, at Curve 0. */
+const STEEPEST = 7.05;
 const LOG2_E = Math.LOG2E;
 const scratch = new Float64Array(1);
 
@@ -65,6 +68,21 @@ export class Envelope {
   /** Standing still until somebody lets go or turns a knob. */
   get steady(): boolean {
     return this.stage === STAGE.sustain && this.level === this.knobs[ENV.sustain];
+  }
+
+  /** Whether a straight line can stand in for it over the next frames. */
+  isStraight(frames: number): boolean {
+    const { stage, knobs, progress } = this;
+    if (stage === STAGE.sustain || stage === STAGE.off) return true;
+    let time = knobs[ENV.attack];
+    if (stage === STAGE.hold) time = knobs[ENV.hold];
+    else if (stage !== STAGE.attack) time = knobs[stage === STAGE.decay ? ENV.decay : ENV.release];
+    if ((1 - progress) * time < frames) return false;
+    const share = frames / time;
+    if (stage === STAGE.attack || stage === STAGE.hold) return isClose(knobs[ENV.loudness] * share, 0);
+    const left = this.level - (stage === STAGE.decay ? knobs[ENV.sustain] : 0);
+    const change = knobs[ENV.loudness] * STEEPEST * share * left;
+    return isClose(change, change * STEEPEST * share);
   }
 
   /** Moves `level` on. */
@@ -146,7 +164,7 @@ export class Envelope {
     }
     if (knobs[ENV.curve] !== this.curve) {
       this.curve = knobs[ENV.curve];
-      this.bend = 7 * (1 - this.curve) + 0.05;
+      this.bend = (STEEPEST - 0.05) * (1 - this.curve) + 0.05;
       this.bendOver = 1 / (1 - exp(-this.bend));
     }
     scratch[0] = -this.bend * progress * LOG2_E;

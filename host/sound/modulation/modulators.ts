@@ -2,8 +2,9 @@
  * The running modulators of one owner: a track's own, or those inside one of its voices. A voice's set reads what it
  * shares with all others from the track's.
  */
-import { LFO_TYPE_IDS } from '../../../vocabulary/index';
-import { hash32 } from '../maths';
+import { LFO_TYPE_IDS, LFO_WAVE_IDS } from '../../../vocabulary/index';
+import { hash32, TAU } from '../maths';
+import { isClose } from './curve';
 import { DrawnEnvelope } from './drawn_envelope';
 import { ENV, Envelope } from './envelope';
 import { cyclicWaveAt, Draws, isRandom, randomWaveAt } from './lfo';
@@ -41,6 +42,8 @@ const NONE: ModProgram = {
   routeInVoice: new Uint8Array(0),
   inVoice: false,
   movesOscillators: false,
+  reaches: new Float64Array(0),
+  movesStrip: false,
 };
 
 export class Modulators {
@@ -251,6 +254,7 @@ export class Modulators {
       knobs[ENV.sustain] = fields[at + FIELD.sustain];
       knobs[ENV.release] = fields[at + FIELD.release] * pulse.rate;
       knobs[ENV.curve] = fields[at + FIELD.curve];
+      knobs[ENV.loudness] = program.reaches[i] * fields[at + FIELD.depth];
       envelope.advance(frames);
       levels[i] = envelope.level;
       return;
@@ -260,9 +264,36 @@ export class Modulators {
         ? (pulse.beatsPerFrame * 4) / fields[at + FIELD.timeSteps]
         : 1 / (fields[at + FIELD.timeSecs] * pulse.rate);
     const drawn = this.drawn[i];
-    drawn.step = frames * share;
-    drawn.advance(program.curves[i], program.modes[i], fields, at);
+    drawn.pace = share;
+    drawn.reach = program.reaches[i] * fields[at + FIELD.depth];
+    drawn.advance(program.curves[i], program.modes[i], fields, at, frames);
     levels[i] = drawn.level;
+  }
+
+  /** Whether straight lines can stand in for all that runs here over the next frames. */
+  isStraight(frames: number): boolean {
+    const { program, scope, speeds, freed } = this;
+    const { scopes, linkTo } = program;
+    for (let i = 0; i < program.count; i++) {
+      if (freed !== null && freed[i] === 1) continue;
+      // What another one drives may do anything.
+      if (linkTo[i] >= 0 && scopes[linkTo[i]] === scope) return false;
+      if (scopes[i] !== scope) continue;
+      const kind = program.kinds[i];
+      if (kind === MOD_KIND.adsr) {
+        if (!this.envelopes[i].isStraight(frames)) return false;
+      } else if (kind === MOD_KIND.drawn) {
+        const { curves, modes } = program;
+        if (!this.drawn[i].isStraight(curves[i], modes[i], this.fields, i * FIELDS, frames)) return false;
+      } else if (program.modes[i] !== LFO_TYPE_IDS.hold) {
+        const wave = program.waves[i];
+        if (wave !== LFO_WAVE_IDS.sine && wave !== LFO_WAVE_IDS.drift) return false;
+        const turn = TAU * speeds[i] * frames;
+        const change = program.reaches[i] * this.fields[i * FIELDS + FIELD.depth] * turn;
+        if (!isClose(change, change * turn)) return false;
+      }
+    }
+    return true;
   }
 
   /** Adds to `travels` how far all modulators together move the slot of a route, as a share of its range. */

@@ -19,7 +19,7 @@ import {
   SYNC_DIVISIONS,
 } from '../../../vocabulary/index';
 import { exp2, log2 } from '../maths';
-import { held, SLOT_COUNT, SLOT_OSCILLATORS, SLOT_PER_VOICE, SLOT_STRIP, SLOT_TARGETS } from '../slots';
+import { held, SLOT_COUNT, SLOT_OSCILLATORS, SLOT_PER_VOICE, SLOT_REACH, SLOT_STRIP, SLOT_TARGETS } from '../slots';
 import { Curve } from './curve';
 
 export const MOD_KIND = { adsr: 0, drawn: 1, lfo: 2 } as const;
@@ -85,6 +85,10 @@ export interface ModProgram {
   readonly inVoice: boolean;
   /** Whether anything moves what the oscillators play from. */
   readonly movesOscillators: boolean;
+  /** How far each can move what it drives, by `SLOT_REACH`. */
+  readonly reaches: Float64Array;
+  /** The same for Pad FX, compressor, Level, Pan and sends. */
+  readonly movesStrip: boolean;
 }
 
 export interface Modulated {
@@ -228,7 +232,11 @@ export function compileModulators(mods: Modulated, owner: ModulatorOwner): ModPr
     routeMods: Int32Array.from(slots.flatMap((slot) => routes.get(slot) ?? [])),
     routeInVoice: Uint8Array.from(inVoice),
     inVoice: inVoice.includes(1),
+    reaches: Float64Array.from({ length: count }, (_, i) =>
+      Math.max(1, ...slots.map((slot) => (routes.get(slot)?.includes(i) ? (SLOT_REACH[slot] ?? 1) : 1))),
+    ),
     movesOscillators: slots.some((slot) => SLOT_OSCILLATORS[slot] === 1),
+    movesStrip: slots.some((slot) => SLOT_STRIP[slot] === 1),
   };
 }
 

@@ -273,7 +273,7 @@ export function addWave(
     levelRight += stepRight;
     const k = phase | 0;
     const a = table[k];
-    const value = Math.fround(a + (table[k + 1] - a) * (phase - k));
+    const value = a + (table[k + 1] - a) * (phase - k);
     left[n] += level * value;
     right[n] += levelRight * value;
     phase += speed;
@@ -364,12 +364,43 @@ export function renderBentWave(
   const turning = bent[TURNING];
   const quick = Math.max(copyAt((bent[TOP_SPEED] * HALF) / turning), 0);
   const calm = Math.max(copyAt((bent[TOP_SPEED] * HALF) / (TABLE - turning)), 0);
-  const fades = copies[i] >= 0 && (copies[i] !== calm || quickCopies[i] !== quick);
+  const simple = isSingle();
+  const fades = copies[i] >= 0 && (copies[i] !== calm || quickCopies[i] !== quick) && !(simple && first === SINE);
   if (fades) readBent(state, i, otherWave, from, to, moves, factors, quickCopies[i], copies[i], false);
-  readBent(state, i, out, from, to, moves, factors, quick, calm, true);
+  if (simple && turning === HALF && bent[BACK] === 0 && moves !== null && factors === null) {
+    readMoved(state, i, out, from, to, moves, first[calm]);
+  } else readBent(state, i, out, from, to, moves, factors, quick, calm, true);
   copies[i] = calm;
   quickCopies[i] = quick;
   if (fades) fadeOver(out, from, to);
+}
+
+/** The same for the most usual case: a single wave whose phase another moves, and nothing else. */
+function readMoved(
+  state: CyclicState,
+  i: number,
+  out: Float32Array,
+  from: number,
+  to: number,
+  moves: Float32Array,
+  table: Float32Array,
+): void {
+  const slope = ((run[RUN.speedTo] - run[RUN.speed]) * TABLE) / (to - from);
+  let phase = state.phases[i];
+  let speed = run[RUN.speed] * TABLE;
+  for (let n = from; n < to; n++) {
+    const q = phase + moves[n] * PER_RADIAN;
+    const whole = Math.floor(q);
+    const k = whole & (TABLE - 1);
+    const a = table[k];
+    out[n] = a + (table[k + 1] - a) * (q - whole);
+    phase += speed;
+    speed += slope;
+    if (phase >= TABLE) phase -= TABLE;
+  }
+  state.phases[i] = phase;
+  state.last[i] = out[to - 1];
+  state.fedBack[i] = out[to - 1];
 }
 
 /** Reads the bent cycle from the copies of its quicker and its calmer half, and stays where it has got to when it `keeps`. */

@@ -41,7 +41,8 @@ export class Pitch {
     for (let k = 0; k < OSCILLATORS; k++) {
       const at = k * OSC_STRIDE;
       const falls = drum && values[at + OSC.FreqEnvEnable] >= 0.5 && values[at + OSC.FreqEnv] > 0;
-      this.falls[k] = falls && values[at + OSC.Type] !== OSC_TYPE_IDS.disabled ? 0 : 1;
+      const type = values[at + OSC.Type];
+      this.falls[k] = falls && type !== OSC_TYPE_IDS.disabled && type !== OSC_TYPE_IDS.noise ? 0 : 1;
     }
   }
 

@@ -45,6 +45,8 @@ export class Voice {
   readonly ownValues = new Float64Array(SLOT_COUNT);
   /** Which state of the track's values the voice copied last. */
   seen = -1;
+  /** All that it plays from is as it was in the stretch before. */
+  still = false;
   /** Modulators that run in this voice alone: the track's, and those of its step. */
   mods: Modulators | null = null;
   stepMods: Modulators | null = null;
@@ -72,6 +74,11 @@ export class Voice {
   private readonly filter2: VoiceFilter;
   private readonly shaper: Shaper;
   private readonly click: Click;
+  /** Whether the stages are set to the values, and which of them have something to do. */
+  private tuned = false;
+  private filtered = false;
+  private shaped = false;
+  private filtered2 = false;
   private fade = 1;
   private fadeStep = 0;
   private drum = false;
@@ -130,6 +137,7 @@ export class Voice {
         hash32(seed, 0x636c, 0, 0),
       );
     }
+    this.tuned = false;
     this.filter.clear();
     this.filter2.clear();
     this.shaper.clear();
@@ -201,6 +209,11 @@ export class Voice {
     return this.glideLeft > 0;
   }
 
+  /** Whether straight lines can stand in for its modulators over the next frames. */
+  isStraight(frames: number): boolean {
+    return (this.mods?.isStraight(frames) ?? true) && (this.stepMods?.isStraight(frames) ?? true);
+  }
+
   moveOn(frames: number): void {
     if (this.glideLeft <= 0) this.place = this.note;
     else if (this.glideLeft <= frames) {
@@ -226,6 +239,14 @@ export class Voice {
     knobs[ENV.shot] = shot ? 1 : 0;
     knobs[ENV.loudness] = this.velocity;
     knobs[ENV.soft] = FADE_SECONDS * rate;
+  }
+
+  private tune(): void {
+    this.filtered = this.tuneFilter(this.filter, SLOT.filter);
+    this.shaped = this.tuneShaper();
+    this.filtered2 = this.tuneFilter(this.filter2, SLOT.filter2);
+    this.setEnvelope();
+    this.tuned = true;
   }
 
   private tuneFilter(filter: VoiceFilter, at: number): boolean {
@@ -261,6 +282,7 @@ export class Voice {
   private renderOscillators(from: number, to: number, horizon: number): void {
     const { oscillators, values, aheadEntered, aheadLeft, aheadRight } = this;
     const { entered, stereo } = oscillators;
+    if (this.still && this.aheadTo === 0 && oscillators.goOn(values, from, to)) return;
     if (this.aheadTo > from) {
       for (let door = 0; door < DOORS; door++) {
         entered[door] = aheadEntered[door];
@@ -301,9 +323,8 @@ export class Voice {
       pour(wave, wave, values[SLOT.clickSend], entered, stereo, from, to);
     }
 
-    const filtered = this.tuneFilter(this.filter, SLOT.filter);
-    const shaped = this.tuneShaper();
-    const filtered2 = this.tuneFilter(this.filter2, SLOT.filter2);
+    if (!this.still || !this.tuned) this.tune();
+    const { filtered, shaped, filtered2 } = this;
     // The signal stays in the buffers it lies in: `door` names them.
     let door = 0;
     let flows = entered[0] === 1;
@@ -347,7 +368,6 @@ export class Voice {
       door = 3;
     }
 
-    this.setEnvelope();
     const { envelope, velocity } = this;
     const steady = envelope.steady && this.fadeStep === 0 && oscillators.tap === null;
     if (!steady) {
