@@ -124,3 +124,27 @@ test('an envelope is drawn on the main area, and its small picture follows the f
   await expect.poll(() => page.locator('#steps-area').isVisible()).toBe(true);
   expect(errors).toEqual([]);
 });
+
+test('upright, the last point of a curve says how long it takes, and all else keeps its moment', async () => {
+  const { page, fingers, pick, row, add, errors } = await openMods('phone');
+  await add('Env', 'Envelope 1', 'Filter 1 Freq');
+  await pick(row('Envelope 1', 'Shape'), 'Custom (editable)');
+  const handles = page.locator('.env-curve-svg .auto-curve-handle');
+  await expect.poll(() => handles.count()).toBe(4);
+  const moments = () =>
+    page.evaluate(() => {
+      const { points = [], timeSecs = 0, sustainStart = 0 } = app._padEnvs(0)[0];
+      return [...points.map(({ t }) => t), sustainStart].map((t) => Math.round(t * timeSecs * 1000));
+    });
+  const [start, attack, decay, , rest] = await moments();
+  const steps = await page.evaluate(() => app._snap('history')!.undoDepth);
+
+  await fingers.longPress(handles.last());
+  await page.locator('input[aria-label="Pos"]').fill('2');
+  await fingers.tap(page.locator('.knob-dialog-ok'));
+  await expect.poll(moments).toEqual([start, attack, decay, 2000, rest]);
+  const duration = page.locator('.knob-wrap:has(.knob-label:text-is("Duration")) .knob-value');
+  await expect.poll(() => duration.textContent()).toBe('2.00');
+  await expect.poll(() => page.evaluate(() => app._snap('history')!.undoDepth)).toBe(steps + 1);
+  expect(errors).toEqual([]);
+});
