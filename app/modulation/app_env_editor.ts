@@ -161,8 +161,9 @@ export class AppEnvEditor {
       if (key === shown.key) return;
       const known = this._adsrShapeMemo.get(key);
       if (known) show(key, known);
-      else if (asked !== null) stale ||= asked !== key;
-      else void ask(key, numbers);
+      // An answer under way would draw what the envelope was.
+      if (asked !== null) stale ||= asked !== key;
+      else if (!known) void ask(key, numbers);
     };
     this._adsrShapes = [...this._adsrShapes.filter((shape) => shape.svg.isConnected), { svg, want }];
     want();

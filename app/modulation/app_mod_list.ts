@@ -10,8 +10,6 @@ import type { Draft, ModulatorContext, OrderedMod } from './modulators';
 export interface ModKnobRow {
   readonly field: string;
   readonly label?: string;
-  readonly range?: readonly [min: number, max: number];
-  readonly log?: boolean;
   /** The value when none is stored. */
   readonly fallback?: number;
   readonly after?: () => void;
@@ -81,14 +79,7 @@ export class AppModList {
       addOption(select, def.target, def.target ? mctx.targetName(def.target) : 'None');
     };
     showTarget();
-    // The list is made when it is looked at: those of a rich voice would be thousands of elements.
-    select.openWith = () => {
-      const { openWith } = select;
-      mctx.buildTargets(select, kind, mctx.indexOf(kind, def.id), def);
-      select.openWith = null;
-      select._openDialog();
-      select.openWith = openWith;
-    };
+    select.fill = () => mctx.buildTargets(select, kind, mctx.indexOf(kind, def.id), def);
     controls.classList.toggle('hidden', !def.target);
     const aim = (target: string) => {
       this._pushUndo();
@@ -157,19 +148,19 @@ export class AppModList {
     mctx: ModulatorContext,
     kind: ModKind,
     def: Draft<EnvDef> | Draft<LfoDef>,
-    { field, label, range, log, fallback, after }: ModKnobRow,
+    { field, label, fallback, after }: ModKnobRow,
   ): void {
     const known = MOD_FIELDS.find(({ name }) => name === field)!;
     const values = def as unknown as Record<string, number | undefined>;
-    const [min, max] = range ?? [known.min, known.max];
     const write = (value: number) => {
       values[field] = value;
       this._modFieldEdit(mctx.owner(kind, def.id), field, value);
       after?.();
     };
-    const opts = { log: log ?? known.log, decimals: 2, ...this._modKnobUndo() };
+    const opts = { log: known.log, decimals: 2, ...this._modKnobUndo() };
     const place = { track: mctx.track, isEnv: kind === 'env', id: def.id, field };
-    mctx.knob(row, label ?? known.label, min, max, values[field] ?? fallback ?? 0, write, opts, place);
+    const value = values[field] ?? fallback ?? 0;
+    mctx.knob(row, label ?? known.label, known.min, known.max, value, write, opts, place);
   }
 
   _modKnobUndo(this: PelmatraApp): Pick<KnobOptions, 'onBeforeChange'> {

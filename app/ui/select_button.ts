@@ -32,6 +32,8 @@ const PageElement = globalThis.HTMLElement ?? (class {} as typeof HTMLElement);
 export class SelectButton extends PageElement {
   /** Takes the place of the picker: called with the control when it is activated. */
   openWith: ((control: SelectButton) => void) | null = null;
+  /** Makes the options anew when they are looked at: long lists on many controls would be thousands of elements. */
+  fill: (() => void) | null = null;
 
   /** Adds the choices beside the one that is shown, once somebody asks for them. */
   private addOthers: (() => void) | null = null;
@@ -161,6 +163,7 @@ export class SelectButton extends PageElement {
       this.openWith(this);
       return;
     }
+    this.fill?.();
     // The panel around the control may be redrawn while the picker is open; the pick must still find its listener.
     eventManager.hold(this);
     openSelectPicker(this, (option) => {
