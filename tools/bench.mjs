@@ -63,6 +63,7 @@ await inPage('sound in the browser', async (page) => {
 });
 await inPage('grid', async (page) => (await importTs('tools/bench/grid.ts')).benchGrid(page));
 await inPage('song and rolls', async (page) => (await importTs('tools/bench/song.ts')).benchSong(page));
+await inPage('lists', async (page) => (await importTs('tools/bench/lists.ts')).benchLists(page));
 await inPage('voice form', async (page) => (await importTs('tools/bench/voice.ts')).benchVoice(page));
 await inPage('modulators', async (page) => (await importTs('tools/bench/modulators.ts')).benchModulators(page));
 

@@ -4,6 +4,7 @@
 import type { KitId, PatternId, TrackId } from '../../vocabulary';
 import { installMixin, type PelmatraApp } from '../shell/app';
 import { patternLabel } from '../store/compose';
+import { nextFrame } from '../store/next_frame';
 import {
   addDialogButtons,
   arrowsMoveFocus,
@@ -69,18 +70,20 @@ export class AppManageLists {
 
     const idAt = (place: number) =>
       ((list.children[place] as HTMLElement | undefined)?.dataset.id ?? null) as Id | null;
-    const redraw = () => {
-      if (byId(LIST_ID) !== overlay) return;
-      // Not from under a finger.
-      if (list.querySelector('.manage-row-dragging, .manage-handle:active')) this._afterStoreReconcile(redraw);
+    let moves = 0;
+    /** Not from under a finger, and only for the newest move: an earlier one would draw the order from before it. */
+    const redraw = (move: number) => {
+      if (byId(LIST_ID) !== overlay || move !== moves) return;
+      if (list.querySelector('.manage-row-held')) nextFrame(() => redraw(move));
       else reopen();
     };
     const move = (_from: number, to: number) => {
       const id = idAt(to);
       if (!id) return;
+      const mine = ++moves;
       onMove({ id, before: idAt(to + 1) });
-      // Any earlier it would draw the order from before the move.
-      this._afterStoreReconcile(redraw);
+      // The change that is reconciled next may be an older one. A pull that begins then has this one too.
+      this._afterStoreReconcile(() => this._refreshFromStore(() => redraw(mine)));
     };
     const pick = (place: number) => {
       const id = idAt(place);

@@ -140,6 +140,7 @@ export function attachListReorder(
       if (scroller) requestAnimationFrame(scrollOn);
     };
     const timer = setTimeout(arm, LONG_PRESS_MS);
+    row.classList.add('manage-row-held');
 
     /** Every gesture ends here; answers whether it had been armed. */
     const done = (): boolean => {
@@ -147,7 +148,7 @@ export function attachListReorder(
       const wasArmed = armed === gesture;
       if (wasArmed) armed = null;
       scroller = null;
-      row.classList.remove('manage-row-dragging');
+      row.classList.remove('manage-row-held', 'manage-row-dragging');
       document.removeEventListener('pointermove', move);
       document.removeEventListener('pointerup', lift);
       document.removeEventListener('pointercancel', cancel);
