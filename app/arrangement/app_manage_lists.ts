@@ -125,7 +125,7 @@ export class AppManageLists {
         onDelete: () => this._deleteTrack(id),
       })),
       onMove: (move) => this._movePadInKit(move),
-      onPick: (track) => this._selectPad(track),
+      onPick: (track) => this._goToTrack(track),
       onNew: () => this._addTrack(),
       reopen: () => this._openTrackList(),
     });

@@ -58,7 +58,7 @@ export class AppTrackFromVoice {
     }
     await this._refreshed();
     this.render();
-    if (track && this._viewedPos(track) !== null) this._selectPad(track);
+    if (track && this._viewedPos(track) !== null) this._goToTrack(track);
   }
 
   /** While it is held, the track has no row and the project is not saved. */

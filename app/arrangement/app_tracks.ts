@@ -3,8 +3,8 @@
 import type { KitId, TrackId } from '../../vocabulary';
 import { installMixin, type PelmatraApp } from '../shell/app';
 import {
-  addDialogButtons,
   addDialogRow,
+  createEl,
   createNameField,
   createSelect,
   DEFAULT_NOTE_OPTS,
@@ -65,8 +65,15 @@ export class AppTracks {
       const added = this._snapPads().find(({ id }) => !before.has(id));
       if (!added) return;
       found = true;
-      this._selectPad(added.id);
+      this._goToTrack(added.id);
     });
+  }
+
+  /** Selects a track and brings it into sight: among many it may be anywhere. */
+  _goToTrack(this: PelmatraApp, track: TrackId): void {
+    this._selectPad(track);
+    const name = document.querySelector(`.seq-pad-btn[data-pad="${this._viewedPos(track)}"]`);
+    name?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
   }
 
   _nextTrackName(this: PelmatraApp): string {
@@ -91,7 +98,9 @@ export class AppTracks {
         const first = addDialogRow(box, 'Name');
         first.append(name);
         if (this._fsAvailable()) {
-          addDialogButtons(first, [{ label: 'Load', press: () => close({ action: 'load' }) }]);
+          const load = createEl('button', { class: 'knob-dialog-btn', type: 'button' }, first);
+          load.textContent = 'Load';
+          eventManager.on(load, 'click', () => close({ action: 'load' }));
         }
         addDialogRow(box, 'Type').append(kind);
         const machines = addDialogRow(box, 'Synth type');

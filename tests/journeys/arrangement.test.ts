@@ -278,3 +278,37 @@ test('steps turn within their track, and notes move no further than the keyboard
   await becomes({ cells });
   expect(errors).toEqual([]);
 });
+
+test('a voice file is heard on a track of its own, which goes with Cancel and stays with Load', async () => {
+  const { page, errors, fingers, press, state, depth, becomes } = await openPiece('phone');
+  const before = await state();
+  const [kit] = before.kits;
+  const start = await depth();
+  const saved = await page.evaluate(() => {
+    void app._padExport(app._trackIdAt(0)!);
+    return app._voiceLabel(app._trackIdAt(0));
+  });
+  await press('Save', '.fb-overlay');
+  await page.waitForSelector('.fb-overlay', { state: 'detached' });
+
+  const browse = async () => {
+    await fingers.tap(page.locator('.seq-add-btn'));
+    await press('Load');
+    await fingers.tap(page.locator('.fb-row'));
+    await becomes({ kits: [`${kit} ${saved}`] });
+    // It sounds, and is not yet part of the piece.
+    expect(await page.locator('.seq-pad-btn[data-pad]').count()).toBe(before.cells.length);
+  };
+  await browse();
+  await press('Cancel', '.fb-overlay');
+  await becomes({ kits: [kit] });
+  expect(await depth()).toBe(start);
+
+  await browse();
+  await press('Load', '.fb-overlay');
+  await expect.poll(() => page.locator('.seq-pad-btn.selected').textContent()).toBe(saved);
+  expect(await depth()).toBe(start + 1);
+  await fingers.tap(page.locator('#undo-btn'));
+  await becomes({ kits: [kit] });
+  expect(errors).toEqual([]);
+});
