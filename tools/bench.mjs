@@ -66,6 +66,7 @@ await inPage('song and rolls', async (page) => (await importTs('tools/bench/song
 await inPage('lists', async (page) => (await importTs('tools/bench/lists.ts')).benchLists(page));
 await inPage('voice form', async (page) => (await importTs('tools/bench/voice.ts')).benchVoice(page));
 await inPage('modulators', async (page) => (await importTs('tools/bench/modulators.ts')).benchModulators(page));
+await inPage('curves', async (page) => (await importTs('tools/bench/curves.ts')).benchCurves(page));
 
 await browser.close();
 server.close();

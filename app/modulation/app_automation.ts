@@ -243,7 +243,15 @@ export class AppAutomation {
       const lane = live();
       if (!lane || lane[field] === value) return;
       this._setLaneField(track, lane.id, field, value);
-      this._refreshAutomationLaneViews();
+      this._autoCurveRedraw();
+    };
+    const { onBeforeChange, onRelease } = this._knobUndo();
+    const bracket = {
+      onBeforeChange,
+      onRelease: () => {
+        onRelease();
+        this._renderSidebarAfterEdit();
+      },
     };
     new RangeInput(box, 'Beats', {
       min: 1,
@@ -253,7 +261,7 @@ export class AppAutomation {
       dialogStep: 'any',
       value: this._automationLaneBeats(padIdx, drawn),
       onChange: (beats) => write('lengthBeats', beats),
-      ...this._knobUndo(),
+      ...bracket,
     });
     new RangeInput(box, 'Steps', {
       min: 1,
@@ -261,7 +269,7 @@ export class AppAutomation {
       softMax: 64,
       value: this._automationLaneSteps(padIdx, drawn),
       onChange: (steps) => write('stepCount', Math.max(1, Math.round(steps))),
-      ...this._knobUndo(),
+      ...bracket,
     });
   }
 

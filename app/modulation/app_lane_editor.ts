@@ -228,12 +228,6 @@ export class AppLaneEditor {
     this._autoCurveRedraws = this._autoCurveRedraws.filter(({ svg }) => svg.isConnected);
     for (const { redraw } of this._autoCurveRedraws) redraw();
   }
-
-  /** A lane's length has changed: its curves follow at once, the panel when no finger is on it. */
-  _refreshAutomationLaneViews(this: PelmatraApp): void {
-    this._autoCurveRedraw();
-    this._scheduleSidebarRender();
-  }
 }
 
 /** The lane's time, and the value at which its target rests. */

@@ -55,7 +55,8 @@ export class AppReconcile {
     if (heads) this._refreshKitBar();
     const grid = document.getElementById('steps-area');
     if (grid && (frame || steps || lanes)) {
-      const rowsOnly = steps && !frame && !lanes && !kits;
+      // Lanes show in no cell: a curve on the move leaves the grid standing.
+      const rowsOnly = !frame && !kits;
       if (!rowsOnly || !this._patchStepRows(grid)) this._renderStepsArea(grid);
     } else if (kits) this._refreshStepRowLabels();
     this._refreshPatternSelect();

@@ -99,7 +99,8 @@ interface Tap {
 
 /** Shapes of one kind that stay from one redraw to the next: a drag moves one of hundreds. */
 class Handles {
-  private readonly drawn: Readonly<Record<string, number>>[] = [];
+  private drawn: readonly number[] = [];
+  private size = '';
 
   constructor(
     private readonly group: SVGGElement,
@@ -107,20 +108,27 @@ class Handles {
     private readonly className: string,
   ) {}
 
-  draw(places: readonly Readonly<Record<string, number>>[]): void {
+  /** `centres`: x and y of each, in turn. */
+  draw(centres: readonly number[], halfX: number, halfY: number): void {
     const { group, drawn } = this;
-    while (drawn.length > places.length) {
-      drawn.pop();
-      group.lastElementChild?.remove();
+    const size = `${halfX} ${halfY}`;
+    const resized = size !== this.size;
+    this.size = size;
+    this.drawn = centres;
+    while (2 * group.childElementCount > centres.length) group.lastElementChild?.remove();
+    while (2 * group.childElementCount < centres.length) {
+      createEl(this.shape, { class: this.className }, group, SVG_NS);
     }
-    for (const [i, place] of places.entries()) {
-      if (i === drawn.length) createEl(this.shape, { class: this.className }, group, SVG_NS);
-      const before = drawn[i];
-      const element = group.children[i];
-      for (const name in place) {
-        if (place[name] !== before?.[name]) element.setAttribute(name, String(place[name]));
-      }
-      drawn[i] = place;
+    let at = 0;
+    for (let handle = group.firstElementChild; handle; handle = handle.nextElementSibling, at += 2) {
+      const x = centres[at];
+      const y = centres[at + 1];
+      if (!resized && x === drawn[at] && y === drawn[at + 1]) continue;
+      const places =
+        this.shape === 'rect'
+          ? { x: x - halfX, y: y - halfY, width: 2 * halfX, height: 2 * halfY }
+          : { cx: x, cy: y, rx: halfX, ry: halfY };
+      for (const [name, value] of Object.entries(places)) handle.setAttribute(name, String(value));
     }
   }
 }
@@ -199,19 +207,21 @@ export class CurveEditor {
   private _drawHandles(points: readonly CurveNode[], box: DOMRect): void {
     this._measureHandle(box, points.length);
     const { halfX, halfY } = this;
-    this.dots?.draw(
-      points.map(({ t, v }) => ({ x: toX(t) - halfX, y: toY(v) - halfY, width: halfX * 2, height: halfY * 2 })),
-    );
-    this.bends?.draw(
-      points.slice(1).flatMap((to, i) => {
-        const from = points[i];
-        const middle = middleOf(from, to);
-        const [cx, cy] = [toX(middle.t), toY(middle.v)];
-        // Where a press means the point beside it, the handle would be dead.
-        const reached = nearestPoint([from, to], { x: cx, y: cy }, box, CurveEditor.HIT_PX) < 0;
-        return reached && isBendable(from, to) ? [{ cx, cy, rx: halfX * 0.62, ry: halfY * 0.62 }] : [];
-      }),
-    );
+    const dots: number[] = [];
+    const bends: number[] = [];
+    points.forEach((to, i) => {
+      dots.push(toX(to.t), toY(to.v));
+      const from = points[i - 1];
+      if (!from || !isBendable(from, to)) return;
+      const { t, v } = middleOf(from, to);
+      const middle = { x: toX(t), y: toY(v) };
+      // Where a press means the point beside it, the handle would be dead.
+      const isReached = (end: CurveNode) =>
+        pxBetween(middle, { x: toX(end.t), y: toY(end.v) }, box) >= CurveEditor.HIT_PX;
+      if (isReached(from) && isReached(to)) bends.push(middle.x, middle.y);
+    });
+    this.dots?.draw(dots, halfX, halfY);
+    this.bends?.draw(bends, halfX * 0.62, halfY * 0.62);
   }
 
   private _decorate(points: readonly CurveNode[]): void {
