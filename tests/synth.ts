@@ -40,3 +40,27 @@ const paramOf = (page: Page, name: string) =>
     const text = await new Promise<string | null>((done) => app.engine.saveProject(done));
     return JSON.parse(text!).kits[0].pads[0].params[name];
   }, name);
+
+/** The quietest quarter of a second, as a share of the loudest. The app's own meter asks too, and shares the answers. */
+export const steadiness = (page: Page) =>
+  page.evaluate(async () => {
+    const engine: { masterPeak(done: (peak: number) => void): void } = app.engine;
+    const ask = engine.masterPeak.bind(engine);
+    await new Promise<number>((done) => ask(done));
+    const loudest = Array<number>(7).fill(0);
+    let quarter = 0;
+    engine.masterPeak = (done) =>
+      ask((peak) => {
+        loudest[quarter] = Math.max(loudest[quarter], peak);
+        done(peak);
+      });
+    for (; quarter < 6; quarter++) {
+      for (let look = 0; look < 5; look++) {
+        await new Promise((next) => setTimeout(next, 50));
+        await new Promise<number>((done) => engine.masterPeak(done));
+      }
+    }
+    engine.masterPeak = ask;
+    const heard = loudest.slice(0, 6);
+    return Math.min(...heard) / Math.max(...heard);
+  });

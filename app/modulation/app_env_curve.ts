@@ -49,7 +49,7 @@ export class AppEnvCurve {
     const editor = new CurveEditor(container, {
       className: readOnly ? 'env-curve-svg env-curve-preview' : 'env-curve-svg',
       readOnly,
-      filled: true,
+      shadeTo: () => 0,
       bendMax: MSEG_BEND_MAX,
       longPressMs: LONG_PRESS_MS,
       doubleTapMs: DOUBLE_TAP_MS,

@@ -189,7 +189,7 @@ function drawOnly(box: HTMLElement, getPoints: () => readonly CurveNode[]): { sv
   const editor = new CurveEditor(box, {
     className: 'env-adsr-shape',
     grid: false,
-    filled: true,
+    shadeTo: () => 0,
     readOnly: true,
     getPoints,
   });

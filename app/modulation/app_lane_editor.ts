@@ -61,11 +61,9 @@ export class AppLaneEditor {
     if (padIdx === null || !slot || !drawn) return null;
     const lane = () => this._laneIn(slot, track, laneId) ?? drawn;
     const steps = () => this._automationLaneSteps(padIdx, lane());
-    const ground = () => {
-      const now = lane();
-      const { min } = this._automationTargetRange(now.target);
-      return [this._automationLaneBeats(padIdx, now), steps(), this.barBeats, min < 0 ? 0.5 : 0] as const;
-    };
+    /** The middle of what swings to both sides, else the bottom. */
+    const rest = () => (this._automationTargetRange(lane().target).min < 0 ? 0.5 : 0);
+    const ground = () => [this._automationLaneBeats(padIdx, lane()), steps(), this.barBeats, rest()] as const;
 
     const held = { pattern: slot, track };
     const drag = new CurveDrag(
@@ -85,6 +83,7 @@ export class AppLaneEditor {
       snapT: (t) => (lane().snapToSteps === false ? t : Math.round(t * steps()) / steps()),
       bendMax: MSEG_BEND_MAX,
       grid: false,
+      shadeTo: rest,
       longPressMs: LONG_PRESS_MS,
       doubleTapMs: DOUBLE_TAP_MS,
       getPoints: () => lane().points ?? NO_POINTS,

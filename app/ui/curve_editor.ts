@@ -4,6 +4,7 @@
 import { clampTo } from '../../vocabulary';
 import { openBendDialog, openPointDialog } from './curve_dialogs';
 import {
+  type BoxSize,
   type CurveNode,
   type CurveRules,
   curvePath,
@@ -42,8 +43,8 @@ export interface CurveEditorOptions {
   readonly snapT?: (t: number) => number;
   readonly bendMax?: number;
   readonly grid?: boolean;
-  /** Shades what lies under the curve. */
-  readonly filled?: boolean;
+  /** Shades what lies between the curve and this value. */
+  readonly shadeTo?: () => number;
   readonly className?: string;
   /** Draws under the curve, into a layer that is empty. */
   readonly decorate?: (
@@ -153,6 +154,8 @@ export class CurveEditor {
   private readonly dots: Handles | null = null;
   private readonly bends: Handles | null = null;
   private decorated: string | null = null;
+  /** Of the curve's own square, as it was last laid out: a redraw measures nothing. */
+  private size: BoxSize = { width: 0, height: 0 };
   private draft: PlainPoint[] | null = null;
   private grab: Grab | null = null;
   private pointTap: Tap | null = null;
@@ -178,7 +181,7 @@ export class CurveEditor {
     this.ground = createEl('rect', { class: 'auto-curve-bg', width: VIEW, height: VIEW, ...inert }, this.svg, SVG_NS);
     if (opts.grid !== false) this._drawGrid();
     this.under = createEl('g', inert, this.svg, SVG_NS);
-    if (opts.filled) this.area = createEl('path', { class: 'auto-curve-area', ...inert }, this.svg, SVG_NS);
+    if (opts.shadeTo) this.area = createEl('path', { class: 'auto-curve-area', ...inert }, this.svg, SVG_NS);
     this.line = createEl('path', { class: 'auto-curve-line', fill: 'none', ...inert }, this.svg, SVG_NS);
     if (!opts.readOnly) {
       this.dots = new Handles(createEl('g', inert, this.svg, SVG_NS), 'rect', 'auto-curve-handle');
@@ -188,25 +191,35 @@ export class CurveEditor {
       eventManager.on(this.svg, 'pointerup', (event) => this._release(event));
       eventManager.on(this.svg, 'pointercancel', (event) => this._release(event));
       eventManager.on(this.svg, 'click', CurveEditor.KEEPS_EDGE_TOUCHES);
-      new ResizeObserver(() => this.redraw()).observe(this.svg);
+      this.size = this._box();
+      new ResizeObserver(([{ contentRect }]) => this._resized(contentRect)).observe(this.svg);
     }
     this.redraw();
   }
 
   redraw(): void {
     const points = this.draft ?? this.opts.getPoints();
-    const box = this.opts.readOnly ? null : this._box();
     this._decorate(points);
     const path = curvePath(points, this._bendMax());
     this.line.setAttribute('d', path);
-    const ends = path && `L${toX(points[points.length - 1].t)},${VIEW} L${toX(points[0].t)},${VIEW}Z`;
-    this.area?.setAttribute('d', path + ends);
-    if (box) this._drawHandles(points, box);
+    this.area?.setAttribute('d', path && this._shade(path, points));
+    if (!this.opts.readOnly) this._drawHandles(points);
   }
 
-  private _drawHandles(points: readonly CurveNode[], box: DOMRect): void {
-    this._measureHandle(box, points.length);
-    const { halfX, halfY } = this;
+  private _shade(path: string, points: readonly CurveNode[]): string {
+    const rest = toY(this.opts.shadeTo?.() ?? 0);
+    return `${path} L${toX(points[points.length - 1].t)},${rest} L${toX(points[0].t)},${rest}Z`;
+  }
+
+  private _resized(size: BoxSize): void {
+    if (size.width === this.size.width && size.height === this.size.height) return;
+    this.size = size;
+    this.redraw();
+  }
+
+  private _drawHandles(points: readonly CurveNode[]): void {
+    this._measureHandle(points.length);
+    const { halfX, halfY, size } = this;
     const dots: number[] = [];
     const bends: number[] = [];
     points.forEach((to, i) => {
@@ -217,7 +230,7 @@ export class CurveEditor {
       const middle = { x: toX(t), y: toY(v) };
       // Where a press means the point beside it, the handle would be dead.
       const isReached = (end: CurveNode) =>
-        pxBetween(middle, { x: toX(end.t), y: toY(end.v) }, box) >= CurveEditor.HIT_PX;
+        pxBetween(middle, { x: toX(end.t), y: toY(end.v) }, size) >= CurveEditor.HIT_PX;
       if (isReached(from) && isReached(to)) bends.push(middle.x, middle.y);
     });
     this.dots?.draw(dots, halfX, halfY);
@@ -250,7 +263,8 @@ export class CurveEditor {
    * A handle that is square on the screen has other extents in the stretched view. Hundreds of them shrink to dots, or
    * they would hide the curve.
    */
-  private _measureHandle({ width, height }: DOMRect, count: number): void {
+  private _measureHandle(count: number): void {
+    const { width, height } = this.size;
     this.svg.classList.toggle('auto-curve-crowded', width / count < CurveEditor.HANDLE_PX / 2);
     const half = clampTo(width / count, CurveEditor.HANDLE_PX / 4, CurveEditor.HANDLE_PX) / 2;
     if (width > 0) this.halfX = (half / width) * VIEW;

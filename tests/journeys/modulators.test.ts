@@ -3,7 +3,7 @@ import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import type { PelmatraApp } from '../../app/shell/app';
 import type { OpenOptions } from '../app';
-import { openSynth } from '../synth';
+import { openSynth, steadiness } from '../synth';
 import { middleOf } from '../touch';
 
 declare const app: PelmatraApp;
@@ -29,29 +29,6 @@ async function openMods(size: OpenOptions['size']) {
   return { ...opened, tap, pick, entry, row, add };
 }
 
-/** The quietest quarter of a second, as a share of the loudest. The app's own meter asks too, and shares the answers. */
-const steadiness = (page: Page) =>
-  page.evaluate(async () => {
-    const engine: { masterPeak(done: (peak: number) => void): void } = app.engine;
-    const ask = engine.masterPeak.bind(engine);
-    await new Promise<number>((done) => ask(done));
-    const loudest = Array<number>(7).fill(0);
-    let quarter = 0;
-    engine.masterPeak = (done) =>
-      ask((peak) => {
-        loudest[quarter] = Math.max(loudest[quarter], peak);
-        done(peak);
-      });
-    for (; quarter < 6; quarter++) {
-      for (let look = 0; look < 5; look++) {
-        await new Promise((next) => setTimeout(next, 50));
-        await new Promise<number>((done) => engine.masterPeak(done));
-      }
-    }
-    engine.masterPeak = ask;
-    const heard = loudest.slice(0, 6);
-    return Math.min(...heard) / Math.max(...heard);
-  });
 const targets = (page: Page) =>
   page.evaluate(() => [...app._padEnvs(0), ...app._padLfos(0)].map(({ target }) => target));
 
