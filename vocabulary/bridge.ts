@@ -37,3 +37,9 @@ export interface Incident {
   readonly trace: string;
   readonly activity: 'playing' | 'stopped' | '';
 }
+
+/** Reasons of a save that failed about which the page has more to say than that. */
+export const UNSAVED = {
+  elsewhere: 'The project is open in another tab.',
+  storageless: 'This browser keeps nothing for this page.',
+} as const;

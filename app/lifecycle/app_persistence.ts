@@ -1,7 +1,7 @@
 // How the user's work is kept without being asked for: the autosave of the project, whose bytes the engine alone holds,
 // and the device preferences, which belong to no project.
 
-import type { TrackId } from '../../vocabulary';
+import { type TrackId, UNSAVED } from '../../vocabulary';
 import type { SaveOutcome } from '../engine/audio_engine_plugin';
 import { platform } from '../engine/platform';
 import { asView, installMixin, type PelmatraApp } from '../shell/app';
@@ -15,6 +15,15 @@ const SAVE_WAIT = {
   idle: { stopped: 600, playing: 2500 },
   quiet: { stopped: 500, playing: 2000 },
 } as const;
+
+const WHY_UNSAVED: { readonly [reason: string]: string } = {
+  [UNSAVED.elsewhere]:
+    'The project is open in another tab too, and only that one keeps it.' +
+    '\n\nGo on over there, or close that tab: then this one saves again.',
+  [UNSAVED.storageless]:
+    'The browser’s storage did not answer, so the app has started without it. A project that you kept here is not ' +
+    'shown, and nothing you change now is kept.\n\nReload the page to try again.',
+};
 
 export class AppPersistence {
   /** After every change of the project or of a preference. A sound that is only tried out is no change yet. */
@@ -124,8 +133,9 @@ export class AppPersistence {
   _showSaveErrorDetails(this: PelmatraApp): Promise<void> {
     return this._openAlertDialog(
       'Your changes are not being saved',
-      'The app could not write to its storage, so anything you change from now on exists only while the app is open.' +
-        '\n\nYour project itself is fine. Use Menu → Save to write it to a file now, and it is safe again.',
+      WHY_UNSAVED[this._saveError?.reason ?? ''] ??
+        'The app could not write to its storage, so anything you change from now on exists only while the app is open.' +
+          '\n\nYour project itself is fine. Use Menu → Save to write it to a file now, and it is safe again.',
     );
   }
 
@@ -186,6 +196,7 @@ export class AppPersistence {
     const saved = await this.engine.persistSave(true);
     if (!saved.ok) {
       console.error('[migrate] could not write the project file:', saved.detail);
+      if (!saved.refused) this._noteSaveFailed({ name: saved.detail });
       return;
     }
     const kept = await this.engine.persistVerify();

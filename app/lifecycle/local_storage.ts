@@ -20,10 +20,12 @@ function storedText(key: string): string | null {
   }
 }
 
-/** Null for everything but the text of a JSON object. */
+/** Null for everything but the text of a JSON object that can be handed on. */
 function parsedRecord(json: string | null): ProjectDocument | null {
   try {
     const value: unknown = json ? JSON.parse(json) : null;
+    // A browser reads values nested so deep that it can neither copy nor write them.
+    JSON.stringify(value);
     return isRecord(value) ? value : null;
   } catch {
     return null;

@@ -3,6 +3,7 @@
  * lanes of its own, since progress, Stop and cancel must get through while it runs.
  */
 export const LANES = {
+  stream: ['init', 'restart', 'reopenStream'],
   saves: ['persistSave', 'persistVerify'],
   files: ['fileSave', 'fileExportSize', 'fileImport', 'recoveryPinImport', 'fileOpen', 'fileOpenHeld', 'importSample'],
   previews: ['previewVoice', 'previewVoiceIntoNewTrack', 'previewProgramIntoStep', 'randomize', 'endPreview'],

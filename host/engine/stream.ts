@@ -82,7 +82,10 @@ export class Stream {
     const latency = this.bursts
       ? (this.bursts * BURST) / (this.wishedRate || this.rate || 48000)
       : LATENCIES[this.mode];
-    this.outputs = await this.door.ask<readonly Output[]>('listOutputs');
+    const listed = this.door.ask<readonly Output[]>('listOutputs');
+    // Browsers can take seconds to name their outputs, and only a picked one has to be found first.
+    if (this.picked) this.outputs = await listed;
+    else void listed.then((outputs) => this.outputsMoved(outputs));
     this.held = this.isAbsent();
     const output = this.held ? '' : this.picked;
     this.rate = await this.door.ask<number>('openStream', {

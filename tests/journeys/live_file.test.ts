@@ -222,6 +222,7 @@ test('a second tab opens the project, says that it keeps nothing, and writes not
   });
   await second.page.evaluate(() => app._scheduleSave());
   await second.page.waitForSelector('#save-error-badge:not(.hidden)');
+  await second.page.waitForSelector('.knob-dialog-msg:has-text("open in another tab")');
   await leave(second.page);
   await first.page.reload();
   await first.page.waitForFunction(() => found.length > 0 && app.engine.ready);

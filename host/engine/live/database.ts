@@ -1,6 +1,5 @@
 /**
- * The one database of this origin. Each step of the live file is one transaction, whole or not done; answers wait until
- * the bytes are durable.
+ * The one database of this origin. Each step of the live file is one transaction, whole or not done.
  */
 
 const STORES = [
@@ -20,6 +19,8 @@ type Stores = { readonly [N in StoreName]: IDBObjectStore };
 
 const NAME = 'pelmatra';
 const VERSION = 2;
+/** In ms. What has not answered by then will not, and the app starts without it. */
+const PATIENCE = 5000;
 
 export const asPromise = <T>(request: IDBRequest<T>): Promise<T> =>
   new Promise((done, failed) => {
@@ -44,13 +45,20 @@ export class Database {
     this.hold(open);
   }
 
-  /** Null when the browser keeps nothing: then all runs in memory. */
-  static async open(): Promise<Database | null> {
-    try {
-      return new Database(await connected(VERSION).catch(() => connected()));
-    } catch {
+  /** Null when the browser keeps nothing, or does not answer: then all runs in memory. */
+  static open(): Promise<Database | null> {
+    const opening = Database.tried().catch((error) => {
+      console.warn('[storage]', error);
       return null;
-    }
+    });
+    return Promise.race([opening, new Promise<null>((giveUp) => setTimeout(giveUp, PATIENCE, null))]);
+  }
+
+  /** One that opens may still refuse every transaction. */
+  private static async tried(): Promise<Database> {
+    const database = new Database(await connected(VERSION).catch(() => connected()));
+    await database.keys('saves');
+    return database;
   }
 
   async read<T>(name: StoreName, key: IDBValidKey): Promise<T | undefined> {
@@ -70,13 +78,18 @@ export class Database {
   }
 
   /**
-   * Runs `step` in one transaction over these stores and answers once it is durable. A step that reads first is
-   * asynchronous, and awaits nothing but the stores; what it throws takes back the whole.
+   * Runs `step` in one transaction over these stores. A step that reads first is asynchronous, and awaits nothing but
+   * the stores; what it throws takes back the whole. What is written outlives the browser's end at once, and with
+   * "strict" a power cut too; everything else waits meanwhile, on a busy disk for a second and more.
    */
-  async write(names: readonly StoreName[], step: (stores: Stores) => unknown): Promise<void> {
+  async write(
+    names: readonly StoreName[],
+    step: (stores: Stores) => unknown,
+    durability: IDBTransactionDurability = 'strict',
+  ): Promise<void> {
     const connection = await this.reach();
     return new Promise((done, failed) => {
-      const work = connection.transaction(names, 'readwrite', { durability: 'strict' });
+      const work = connection.transaction(names, 'readwrite', { durability });
       const takeBack = (error: unknown) => {
         failed(error);
         try {

@@ -2,6 +2,7 @@
  * The live project on this device: the newest save, the one before it, a log of what has changed since, and copies kept
  * aside. A closed or killed tab loses nothing; a file that does not read is never written over unkept.
  */
+import { UNSAVED } from '../../../vocabulary';
 import { type BranchRow, changedBranches } from '../store/branches';
 import type { Loaded, Refused } from '../store/load';
 import { type Change, type ProjectStore, replayed } from '../store/store';
@@ -181,8 +182,11 @@ export class LiveFile {
 
   // Saving
 
-  /** Answers when the bytes are durable. */
-  async save(verify = false): Promise<SaveAnswer> {
+  /** Answers when the next start will find it; one that is verified outlives a power cut too. */
+  async save(
+    verify = false,
+    durability: IDBTransactionDurability = verify ? 'strict' : 'relaxed',
+  ): Promise<SaveAnswer> {
     const { store } = this;
     if (!store.installed) return refused('There is no project yet.');
     if (this.paused) return refused('Saving is paused.');
@@ -192,17 +196,17 @@ export class LiveFile {
     this.begun = draft.row;
     clearTimeout(this.timer);
     this.due = Infinity;
-    return this.inTurn(() => this.write(draft, verify)).catch((error) => failed(reason(error)));
+    return this.inTurn(() => this.write(draft, verify, durability)).catch((error) => failed(reason(error)));
   }
 
-  private async write(draft: Draft, verify: boolean): Promise<SaveAnswer> {
+  private async write(draft: Draft, verify: boolean, durability: IDBTransactionDurability): Promise<SaveAnswer> {
     const { database, log } = this;
-    if (!database || !log) return failed('This browser keeps nothing for this page.');
-    if (!this.owner.isOwner) return failed('The project is open in another tab.');
+    if (!database || !log) return failed(UNSAVED.storageless);
+    if (!this.owner.isOwner) return failed(UNSAVED.elsewhere);
     const ready = this.owns ? draft : { ...draft, row: await this.takeOver(log) };
     for (const save of this.unread) await this.copies.keep(save.text, save, true);
     this.unread = [];
-    if (!this.isWritten(ready)) await this.put(database, ready);
+    if (!this.isWritten(ready)) await this.put(database, ready, durability);
     this.failure = '';
     if (!verify || (await database.read<Save>('saves', 'newest'))?.text === draft.text) return { ok: true };
     this.intact = false;
@@ -215,19 +219,22 @@ export class LiveFile {
     return intact && newest?.row === row && newest.marked === marked && newest.text === text;
   }
 
-  private async put(database: Database, draft: Draft): Promise<void> {
+  private async put(database: Database, draft: Draft, durability: IDBTransactionDurability): Promise<void> {
     const { newest } = this;
     const save: Save = { ...draft, number: this.number + 1, at: Date.now(), sum: sumOf(draft.text) };
-    await database.write(['saves', 'log'], ({ saves, log }) => {
+    const step = ({ saves }: { readonly saves: IDBObjectStore }) => {
       // What reads is pushed back, with the log behind it, never a damaged one.
       if (newest) saves.put(newest, 'previous');
       else saves.delete('previous');
-      log.delete(IDBKeyRange.upperBound(newest?.row ?? save.row));
       saves.put(save, 'newest');
-    });
+    };
+    await database.write(['saves'], step, durability);
     this.newest = save;
     this.intact = true;
     this.number = save.number;
+    // By itself, since the log must not wait behind a save. Nobody reads these rows again.
+    const old = IDBKeyRange.upperBound(newest?.row ?? save.row);
+    await database.write(['log'], ({ log }) => log.delete(old), 'relaxed').catch((error) => console.warn(error));
   }
 
   /** The other tab is gone: what it has left becomes a copy before ours takes its place, behind the last row there. */
@@ -244,8 +251,8 @@ export class LiveFile {
   }
 
   /** A save that nobody asked for; its failure waits until the view asks. */
-  private async saveByItself(): Promise<void> {
-    const answer = await this.save();
+  private async saveByItself(durability?: IDBTransactionDurability): Promise<void> {
+    const answer = await this.save(false, durability);
     if (!answer.ok && !answer.refused) this.failure = answer.detail;
   }
 
@@ -258,7 +265,7 @@ export class LiveFile {
   /** The page is leaving or hidden: what is in the log is safe, this makes the next start quick. */
   pageHidden(): void {
     this.store.takeIn();
-    if (this.owns && this.log && this.log.last > this.begun) void this.saveByItself();
+    if (this.owns && this.log && this.log.last > this.begun) void this.saveByItself('strict');
   }
 
   private follow({ savedBefore, savedAfter, origin }: Change): void {

@@ -26,9 +26,10 @@ export class Log {
       const rows = this.waiting;
       this.waiting = [];
       try {
-        await this.database.write(['log'], ({ log }) => {
+        const step = ({ log }: { readonly log: IDBObjectStore }) => {
           for (const [number, row] of rows) log.put(row, number);
-        });
+        };
+        await this.database.write(['log'], step, 'relaxed');
       } catch (error) {
         // The next save holds what this log lacks, and tells the user when it fails too.
         console.warn('[live] a change was not logged', error);

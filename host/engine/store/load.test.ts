@@ -48,6 +48,11 @@ describe('a document with faults', { timeout: 30_000 }, () => {
       { kits: 7, songPatterns: 'x', nextIds: [], name: {}, octave: 'high', samples: null },
       ['unusable name', 'unusable octave', 'unusable nextIds', 'unusable kits', 'unusable songPatterns'],
     ],
+    [
+      'a tower in the order of its modulators',
+      JSON.stringify(track({ lfos: [{ id: 1 }], modOrder: [['lfo', 'T']] })).replace('"T"', deep(1e5)),
+      [],
+    ],
     ['towers inside', `{"kits":${deep(1e5)},"name":"x","junk":${deep(1e6)}}`, ['unusable kits']],
     [
       'huge numbers',

@@ -62,6 +62,8 @@ export function readMods(read: Reader, ids: Ids, onStep: boolean): Mods {
   const left = new Set([...envs.map(({ id }) => `env:${id}`), ...lfos.map(({ id }) => `lfo:${id}`)]);
   const order = list('modOrder').flatMap((entry) => {
     const [kind, id] = Array.isArray(entry) ? entry : [];
+    // Anything else that reads like a key would be kept as it is.
+    if (typeof kind !== 'string' || typeof id !== 'number') return [];
     return left.delete(`${kind}:${id}`) ? [[kind, id] as ModRef] : [];
   });
   return { envs, lfos, order };
