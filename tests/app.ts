@@ -47,6 +47,14 @@ export interface OpenOptions {
   context?: BrowserContext;
 }
 
+/** The app's workers begin with this code. */
+export function inWorkers(context: BrowserContext, code: string): Promise<unknown> {
+  return context.route('**/assets/worker-*.js', async (route) => {
+    const answer = await route.fetch();
+    await route.fulfill({ response: answer, body: `${code}\n${await answer.text()}` });
+  });
+}
+
 /** A page on the served app; a context handed in keeps what an earlier page stored. */
 export async function openApp(options: OpenOptions = {}): Promise<Opened> {
   const viewport = SIZES[options.size ?? 'phone'];

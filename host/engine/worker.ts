@@ -17,6 +17,8 @@ import { AUDIO_ENGINE_ANSWERS } from './calls/unbuilt';
 import { type Action, type Actions, Door } from './door';
 import { Descriptors } from './files/descriptors';
 import { Documents } from './files/documents';
+import { FileStore } from './files/file_store';
+import { tidy } from './live/housekeeping';
 import { LiveFile } from './live/live_file';
 import { MidiRig } from './midi_rig';
 import { RenderLink } from './render_link';
@@ -32,6 +34,9 @@ function service(neutral: { readonly [action: string]: unknown }, ...built: Acti
   return actions;
 }
 
+/** In ms: nobody waits for it, and a start has enough to do. */
+const TIDY_AFTER = 30_000;
+
 const door = new Door((message) => postMessage(message));
 const store = new ProjectStore();
 const road = new Road();
@@ -39,7 +44,9 @@ const takes = new Takes();
 const live = new LiveFile(store);
 const descriptors = new Descriptors();
 const sources = new Sources(descriptors);
-const documents = new Documents(store, new SoundStore(live.opened));
+const sounds = new SoundStore(live.opened);
+const documents = new Documents(store, sounds);
+const files = live.opened.then((database) => database && new FileStore(database, descriptors));
 const surroundings: Surroundings = { base: '', opened: null };
 
 function takeIn(): boolean {
@@ -70,7 +77,7 @@ door.services = {
     previewActions(store, documents, sources),
     randomizeActions(store),
   ),
-  FileStorePlugin: service({}, fileStoreActions(live.opened, descriptors, surroundings)),
+  FileStorePlugin: service({}, fileStoreActions(files, descriptors, surroundings)),
 };
 door.on('start', ({ cleanEnd, base }: { cleanEnd: boolean; base: string }) => {
   live.cleanEnd = cleanEnd;
@@ -79,6 +86,12 @@ door.on('start', ({ cleanEnd, base }: { cleanEnd: boolean; base: string }) => {
 door.on('openedWith', (file: File) => {
   surroundings.opened = file;
 });
+
+setTimeout(async () => {
+  const [database, stored] = await Promise.all([live.opened, files]);
+  if (!database || !stored || !live.owns || !store.installed) return;
+  await tidy(database, stored, sounds, () => store.project).catch((error) => console.warn('[storage]', error));
+}, TIDY_AFTER);
 
 let hidden = false;
 door.on('hidden', () => {

@@ -2,8 +2,11 @@
 import type { Page } from 'playwright-core';
 import { expect, inject, test } from 'vitest';
 import type { FileStorePlugin } from '../../app/engine/file_store_plugin';
-import { launch, openApp } from '../app';
+import type { PelmatraApp } from '../../app/shell/app';
+import { inWorkers, launch, openApp } from '../app';
+import { filled } from '../fixtures/device';
 
+declare const app: PelmatraApp;
 declare const files: FileStorePlugin;
 
 async function start(options: Parameters<typeof openApp>[0] = {}) {
@@ -107,20 +110,67 @@ test('a full storage is told in a sentence and lists no half file', async () => 
   expect(await names(page)).toEqual([]);
 });
 
-test('a file that an installed app is opened with is handed out once', async () => {
-  const { page } = await start({
+test('a file that an installed app is opened with lands in a pattern of its name', async () => {
+  const { page, errors } = await start({
     before: () => {
       const setConsumer = (taken: unknown) => Object.assign(globalThis, { launched: taken });
       Object.defineProperty(globalThis, 'launchQueue', { value: { setConsumer } });
     },
   });
-  const both = await page.evaluate(async () => {
-    const { launched } = globalThis as unknown as { launched: (launch: object) => Promise<void> };
-    await launched({ files: [{ getFile: async () => new File(['abc'], 'Mine.pelmatra-kit') }] });
-    return [await files.consumePendingOpen(), await files.consumePendingOpen()];
-  });
-  expect(both).toMatchObject([
-    { ok: true, file: { name: 'Mine.pelmatra-kit' } },
-    { ok: true, file: null },
-  ]);
+  await page.waitForSelector('#steps-area:not(.steps-area-pending) .seq-pad-row');
+  await page.evaluate(
+    (voice) => {
+      const { launched } = globalThis as unknown as { launched: (launch: object) => void };
+      launched({ files: [{ getFile: async () => new File([Uint8Array.from(voice)], 'Mine.pelmatra-voice') }] });
+    },
+    Array.from(await (await filled()).file('voice')),
+  );
+  await page.waitForFunction(() => app.songPatterns.some(({ name }) => name === 'Mine'));
+  expect(await page.evaluate(() => files.consumePendingOpen())).toEqual({ ok: true, file: null });
+  expect(errors).toEqual([]);
+});
+
+test('a later start frees what nobody names any more, and nothing else', async () => {
+  const context = await (await launch()).newContext();
+  const first = await start({ context });
+  await first.page.waitForSelector('#steps-area:not(.steps-area-pending) .seq-pad-row');
+  const voice = Array.from(await (await filled()).file('voice'));
+  await first.page.evaluate(async (voice) => {
+    const engine = globalThis.AudioEnginePlugin!;
+    await files.treeWriteBytes('browser', '', 'kept', Uint8Array.from(voice), '');
+    const kept = await files.treeOpenReadFd('browser', '', 'kept');
+    const half = await files.treeCreateFd('browser', '', 'half', '');
+    if (kept.ok) await engine.fileOpen(kept.fd, 'kept');
+    if (half.ok) await engine.fileSave('project', '', half.fd);
+    await engine.persistSave(true);
+  }, voice);
+  const stored = (page: Page, put?: string) =>
+    page.evaluate(
+      (put) =>
+        new Promise<{ sounds: number; chunks: number }>((done) => {
+          const opening = indexedDB.open('pelmatra');
+          opening.onsuccess = () => {
+            const work = opening.result.transaction(['sounds', 'audio', 'chunks'], 'readwrite');
+            const [sounds, chunks] = ['sounds', 'chunks'].map((name) => work.objectStore(name));
+            if (put) sounds.put({ hash: put, at: 0, rate: 1, channels: 1, frames: 1, format: 'int16' }, put);
+            const [soundCount, chunkCount] = [sounds.count(), chunks.count()];
+            work.oncomplete = () => {
+              opening.result.close();
+              done({ sounds: soundCount.result, chunks: chunkCount.result });
+            };
+          };
+        }),
+      put,
+    );
+  expect(await stored(first.page, 'f'.repeat(64))).toEqual({ sounds: 2, chunks: 2 });
+  await first.page.close();
+  await inWorkers(
+    context,
+    `const [now, later] = [Date.now, setTimeout];
+    Date.now = () => now() + 2 * 24 * 3600_000;
+    globalThis.setTimeout = (run, ms, ...more) => later(run, ms === 30000 ? 2000 : ms, ...more);`,
+  );
+  const { page } = await start({ context });
+  await expect.poll(() => stored(page), { timeout: 20_000 }).toEqual({ sounds: 1, chunks: 1 });
+  expect(await names(page)).toEqual(['kept']);
 });

@@ -1,19 +1,9 @@
 /** The app comes up whatever its surroundings do: slow outputs, a storage that fails, an old project that is none. */
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
-import { launch, openApp } from '../app';
+import { inWorkers, launch, openApp } from '../app';
 
 const drawn = (page: Page) => page.waitForSelector('#steps-area:not(.steps-area-pending) .seq-pad-row');
-
-/** Opens the app with something changed in its workers before they run. */
-async function openWith(change: string) {
-  const context = await (await launch()).newContext({ viewport: { width: 412, height: 915 }, hasTouch: true });
-  await context.route('**/assets/worker-*.js', async (route) => {
-    const answer = await route.fetch();
-    await route.fulfill({ response: answer, body: `if (globalThis.indexedDB) { ${change} }\n${await answer.text()}` });
-  });
-  return openApp({ context });
-}
 
 test('nothing but the sound waits for a browser that cannot name its outputs', async () => {
   const { page, errors } = await openApp({
@@ -29,7 +19,9 @@ test.each([
   ['never answers', 'IDBFactory.prototype.open = () => ({});'],
   ['refuses every transaction', 'IDBDatabase.prototype.transaction = () => { throw new Error("broken"); };'],
 ])('with a storage that %s the app starts without it, and says so', async (_what, change) => {
-  const { page } = await openWith(change);
+  const context = await (await launch()).newContext({ viewport: { width: 412, height: 915 }, hasTouch: true });
+  await inWorkers(context, change);
+  const { page } = await openApp({ context });
   await drawn(page);
   await page.waitForSelector('.knob-dialog-msg:has-text("storage did not answer")');
   const files = await page.evaluate(() => globalThis.FileStorePlugin?.treeList('browser', ''));

@@ -3,10 +3,9 @@ import { b64ToBytes, bytesToB64 } from '../../../vocabulary';
 import type { Actions } from '../door';
 import { textOf } from '../fault';
 import type { Descriptors, Reader } from '../files/descriptors';
-import { FileStore, FileTrouble, placeOf, storageTrouble } from '../files/file_store';
+import { type FileStore, FileTrouble, placeOf, storageTrouble } from '../files/file_store';
 import { blobReader } from '../files/memory';
 import { openPreset } from '../files/presets';
-import type { Database } from '../live/database';
 
 const ROOT = { uri: 'browser', label: 'This browser' };
 
@@ -19,12 +18,10 @@ export interface Surroundings {
 }
 
 export function fileStoreActions(
-  database: Promise<Database | null>,
+  opened: Promise<FileStore | null>,
   descriptors: Descriptors,
   surroundings: Surroundings,
 ): Actions {
-  const opened = database.then((database) => database && new FileStore(database, descriptors));
-
   const answered = async (work: () => Promise<unknown>): Promise<object> => {
     try {
       return { ok: true, ...((await work()) as object | undefined) };

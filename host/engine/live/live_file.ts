@@ -75,7 +75,7 @@ export class LiveFile {
   private database: Database | null = null;
   private log: Log | null = null;
   /** Whether this tab writes the file. One that gets it late takes it over with its first save. */
-  private owns = false;
+  owns = false;
   /** Whether this tab has changed its project while the file was another's. */
   private strayed = false;
   private installing = false;
