@@ -9,6 +9,7 @@ import { FILE_PRESETS } from '../shell/file_kinds';
 import { createEl } from '../ui';
 import { type RandomizeForm, soundForm, stepsForm } from './randomize_form';
 import { NO_ROLL, type Position, RollControls } from './randomize_rolls';
+import { randomizeSeed, randomizeSticky } from './randomize_settings';
 
 /** By machine, as the device remembers it. */
 type ByMachine<T> = Record<string, T>;
@@ -38,21 +39,6 @@ interface TableFile {
 type Candidates = (which: string) => Promise<readonly TableFile[]>;
 
 const SOUND_FILE = /\.(wav|aif|aiff|aifc)$/i;
-
-export function randomizeSeed(): number {
-  const source = globalThis.crypto;
-  return source?.getRandomValues ? source.getRandomValues(new Uint32Array(1))[0] : Math.floor(Math.random() * 2 ** 32);
-}
-
-/** The defaults with what was stored in their place, as far as it is of the same type. */
-export function randomizeSticky(defaults: RandomSettings, stored: unknown): RandomSettings {
-  const known = typeof stored === 'object' && stored !== null ? (stored as RandomSettings) : {};
-  const settled = Object.entries(defaults).map(([name, value]) => {
-    const remembers = Object.hasOwn(known, name) && typeof known[name] === typeof value;
-    return [name, remembers ? known[name] : value];
-  });
-  return Object.fromEntries(settled);
-}
 
 export class AppRandomize {
   _randomizeStepsDialog(this: PelmatraApp, pattern: PatternId, track: TrackId): Promise<void> {

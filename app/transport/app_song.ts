@@ -90,7 +90,6 @@ export class AppSong {
     else this._mkSongTable(fresh);
 
     eventManager.clean(view);
-    const { scrollTop } = view;
     const focused = view.contains(document.activeElement) ? document.activeElement : null;
     const row = focused && songRows(fresh).find((other) => rowOf(other) === rowOf(focused));
     if (row) this._fillSongRow(row);
@@ -106,7 +105,6 @@ export class AppSong {
       view.replaceChildren(...fresh.childNodes);
       like?.focus({ preventScroll: true });
     }
-    view.scrollTop = scrollTop;
     const table = view.querySelector<HTMLElement>('.song-table');
     if (!table) return;
     this._bindSongTable(table);
@@ -122,9 +120,11 @@ export class AppSong {
     const pitch = second.offsetTop - first.offsetTop || first.offsetHeight;
     const at = (view.scrollTop - first.offsetTop) / pitch;
     const screen = view.clientHeight / pitch;
-    for (const row of rows.slice(Math.max(0, Math.floor(at - screen)), Math.ceil(at + 2 * screen))) {
-      if (!row.firstElementChild) this._fillSongRow(row);
-    }
+    const near = rows.slice(Math.max(0, Math.floor(at - screen)), Math.ceil(at + 2 * screen));
+    const empty = near.filter((row) => !row.firstElementChild);
+    for (const row of empty) this._fillSongRow(row);
+    // The row that plays shows its pass.
+    if (empty.length > 0) this._paintSongPointer();
   }
 
   _mkSongHeader(this: PelmatraApp, view: HTMLElement): void {

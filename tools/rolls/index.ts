@@ -1,4 +1,7 @@
 /** Rolls by the hundred, heard one by one: loudness, brightness, length, and whether anybody could bear them. */
+
+import { cpuUsage } from 'node:process';
+import { soundOf } from '../../host/engine/random/ear';
 import {
   characterNames,
   defaultSettings,
@@ -9,10 +12,7 @@ import { type Rolled, rollNew, rollVary } from '../../host/engine/random/sound';
 import { Ids } from '../../host/engine/store/ids';
 import { Fourier } from '../../host/sound/fft';
 import { LOUDNESS_RATE as RATE, weighed } from '../../host/sound/loudness';
-import { trackProgram } from '../../host/sound/program';
-import { SoundBank } from '../../host/sound/samples';
-import { renderSolo } from '../../host/sound/solo';
-import type { Pad, Project } from '../../vocabulary';
+import type { Pad } from '../../vocabulary';
 import { demoStore } from '../demo/build';
 import { hearSteps } from './steps';
 
@@ -47,17 +47,7 @@ function spectrum(side: Float32Array): Float64Array {
 
 function impression(pad: Pad, note: number): Impression {
   const frames = 3 * RATE;
-  const asked = {
-    project: { info, samples: [] } as unknown as Project,
-    track: pad.id,
-    rate: RATE,
-    note,
-    velocity: 0.8,
-    tempo: 120,
-    sounds: new SoundBank(),
-  };
-  const program = trackProgram({ ...pad, params: { ...pad.params, gain: 1 } }, -1);
-  const { left, right } = renderSolo(program, asked, RATE / 2, frames, null);
+  const { left, right } = soundOf({ ...pad, params: { ...pad.params, gain: 1 } }, info, note, RATE / 2, frames);
   const heard = [weighed(left), weighed(right)];
   const hop = RATE / 100;
   const power = Array.from({ length: frames / hop }, (_, at) =>
@@ -135,9 +125,10 @@ export function hearRolls(count: number): void {
     const note = machine === 'mono' ? 45 : 60;
     const start = impression(pad, note).loudness;
     const hear = (name: string, roll: (seed: number) => Pad) => {
-      const began = performance.now();
+      const began = cpuUsage();
       const rolled = Array.from({ length: count }, (_, at) => roll(Math.imul(at + 1, 0x9e3779b1) >>> 0));
-      const ms = (performance.now() - began) / count;
+      const { user, system } = cpuUsage(began);
+      const ms = (user + system) / 1000 / count;
       report(
         `${machine} ${name}`,
         rolled.map((one) => impression(one, note)),

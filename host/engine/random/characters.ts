@@ -172,7 +172,7 @@ const hat: Character = {
           ...steady(1, 'square', [3800, 5600], [0.3, 0.5]),
           ...steady(2, 'square', [5700, 8200], [0.2, 0.4]),
           osc2Mod: 'fm1',
-          osc2ModDepth: [0.5, 2],
+          osc2ModDepth: [1.2, 2.6],
         },
       },
     ],

@@ -4,7 +4,7 @@ import { LOUDNESS_RATE, weighed } from '../../sound/loudness';
 import { gainToDb } from '../../sound/maths';
 import { trackProgram } from '../../sound/program';
 import { SoundBank } from '../../sound/samples';
-import { renderSolo } from '../../sound/solo';
+import { renderSolo, type SoloSound } from '../../sound/solo';
 import { played } from '../store/voice_params';
 
 /** Seconds that are listened to after the sound has risen; the key is held for as long. */
@@ -20,14 +20,12 @@ export interface Heard {
   readonly peakDb: number;
 }
 
-/** One note, at the track's Level. Samples are not at hand here: a plain wave stands in for each. */
-export function hear(pad: Pad, { info }: Pick<Project, 'info'>, note: number): Heard {
+/** One note of the pad alone, held for `gate` frames. Samples are not at hand here: a plain wave stands in for each. */
+export function soundOf(pad: Pad, info: Project['info'], note: number, gate: number, most: number): SoloSound {
   const standIns = [1, 2, 3, 4]
     .filter((osc) => ['pcm', 'wavetable'].includes(String(pad.params[`osc${osc}Type`])))
     .map((osc) => [`osc${osc}Type`, 'saw']);
-  const params = standIns.length ? { ...pad.params, ...Object.fromEntries(standIns) } : pad.params;
-  const program = trackProgram({ ...pad, params }, -1);
-  const frames = Math.floor(Math.min(MOST, LISTENED + Number(played(params, 'voiceAttack'))) * LOUDNESS_RATE);
+  const program = trackProgram({ ...pad, params: { ...pad.params, ...Object.fromEntries(standIns) } }, -1);
   const asked = {
     project: { info, samples: [] } as unknown as Project,
     track: pad.id,
@@ -37,7 +35,13 @@ export function hear(pad: Pad, { info }: Pick<Project, 'info'>, note: number): H
     tempo: 120,
     sounds: new SoundBank(),
   };
-  const { left, right } = renderSolo(program, asked, frames, frames, null);
+  return renderSolo(program, asked, gate, most, null);
+}
+
+/** At the track's Level. */
+export function hear(pad: Pad, info: Project['info'], note: number): Heard {
+  const frames = Math.floor(Math.min(MOST, LISTENED + Number(played(pad.params, 'voiceAttack'))) * LOUDNESS_RATE);
+  const { left, right } = soundOf(pad, info, note, frames, frames);
   const sides = [weighed(left), weighed(right)];
   let power = 0;
   let loudest = 0;

@@ -271,14 +271,14 @@ const known = new WeakMap<Pad, number>();
 const atFullLevel = (pad: Pad): Pad => ({ ...pad, params: { ...pad.params, gain: 1, pan: 0 } });
 
 function loudnessOf(found: Pad, info: Project['info'], note: number): number {
-  const loudness = known.get(found) ?? hear(atFullLevel(found), { info }, note).loudness;
+  const loudness = known.get(found) ?? hear(atFullLevel(found), info, note).loudness;
   known.set(found, loudness);
   return loudness;
 }
 
 /** How far the sound is from its loudness; one that would clip counts as too loud. */
 function missed(pad: Pad, info: Project['info'], note: number, wanted: number): number {
-  const { loudness, peakDb } = hear(atFullLevel(pad), { info }, note);
+  const { loudness, peakDb } = hear(atFullLevel(pad), info, note);
   return Math.max(loudness - wanted, peakDb - MOST_PEAK_DB);
 }
 
