@@ -60,7 +60,11 @@ export class AppSong {
 
   /** A late answer must not take a row from under the finger that drags it, nor a button from under a slow click. */
   _songInHand(this: PelmatraApp, view: HTMLElement): boolean {
-    this._songPressed ??= watchPress(view);
+    if (!this._songPressed) {
+      this._songPressed = watchPress(view);
+      // A turned phone shows other rows.
+      new ResizeObserver(() => this._fillSongRows(view)).observe(view);
+    }
     return this._songPressed() || view.querySelector('.manage-row-dragging') !== null;
   }
 
