@@ -103,19 +103,24 @@ test('a hidden page ends the session, whenever its answer comes', async () => {
   const { page, errors } = await openDemo();
   const before = await state(page);
   await openRolls(page, 'Sound');
-  await page.tap('.rnd-roll');
-  await stands(page, '1 / 1');
+  for (const position of ['1 / 1', '2 / 2']) {
+    await page.tap('.rnd-roll');
+    await stands(page, position);
+  }
   await setHidden(page, true);
   await expect.poll(() => state(page)).toEqual(before);
   await setHidden(page, false);
+  await pressAtOnce(page, 'Back');
+  await stands(page, '');
   await page.tap('.rnd-roll');
   await stands(page, '1 / 1');
-  await page.tap('.rnd-roll');
-  await stands(page, '2 / 2');
 
-  await pressAtOnce(page, 'Roll');
-  await setHidden(page, true);
-  await setHidden(page, false);
+  // Hidden once the roll has been sent, and in the same turn, so before its answer.
+  await page.evaluate(async () => {
+    document.querySelector<HTMLElement>('.rnd-roll')?.click();
+    for (let promises = 0; promises < 50; promises++) await null;
+    app._onPageHidden();
+  });
   await stands(page, '');
   expect(await page.locator('.rnd-rolls button:enabled').allTextContents()).toEqual(['Roll']);
   await page.tap('.knob-dialog-ok');

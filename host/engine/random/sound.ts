@@ -234,8 +234,8 @@ export function rollVary(asked: Rolled, settings: VarySettings, seed: number): P
   const { pad, place, info } = asked;
   const dice = new Dice(seed).for(3);
   const before = withPlaceParams(pad.params, place);
-  const around = -12;
-  return level(asked, settings, { note: 60, around, slack: 6 }, () => {
+  const note = before.padType === 'mono' ? 48 : 60;
+  return level(asked, settings, { note, around: -12, slack: 6 }, () => {
     const params = movedParams(before, settings, info.baseTuning, dice);
     const envs = (pad.envs ?? []).map((env) => (settings.envelopes ? movedDef(env, settings.amount, dice) : env));
     const lfos = (pad.lfos ?? []).map((lfo) => (settings.lfos ? withSpeed(movedDef(lfo, settings.amount, dice)) : lfo));
