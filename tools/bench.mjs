@@ -67,6 +67,7 @@ await inPage('lists', async (page) => (await importTs('tools/bench/lists.ts')).b
 await inPage('voice form', async (page) => (await importTs('tools/bench/voice.ts')).benchVoice(page));
 await inPage('modulators', async (page) => (await importTs('tools/bench/modulators.ts')).benchModulators(page));
 await inPage('curves', async (page) => (await importTs('tools/bench/curves.ts')).benchCurves(page));
+await inPage('files', async (page) => (await importTs('tools/bench/files.ts')).benchFiles(page));
 
 await browser.close();
 server.close();

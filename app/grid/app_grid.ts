@@ -70,7 +70,8 @@ export class AppGrid {
     if (slot.pending) {
       this._forgetStepsPainted();
       container.classList.remove('steps-area-empty');
-      textEl('div', 'seq-loading', this._projectRefused ? 'No project is open' : 'Loading…', container);
+      const state = this._projectRefused ? 'No project is open — New or Load in the menu.' : 'Loading…';
+      textEl('div', 'seq-loading', state, container);
       return;
     }
 
