@@ -6,9 +6,16 @@ import { installMixin, type PelmatraApp } from '../shell/app';
 import type { Exported } from './app_files';
 
 export class AppProjects {
-  /** Answers what was saved, if anything was. */
+  /** Answers what was saved, if anything was. A second tap joins the save under way: it may take its time to show. */
   async _fileExport(this: PelmatraApp): Promise<Exported | null | false> {
     if (!this._fsAvailable()) return false;
+    this._projectExport ??= this._exportProject().finally(() => {
+      this._projectExport = null;
+    });
+    return this._projectExport;
+  }
+
+  async _exportProject(this: PelmatraApp): Promise<Exported | null> {
     // What the user sees is what the file holds.
     await this._saveState();
     return this._fsExport('project', 'Save Project', this._snapMeta().name || 'Project', null);

@@ -21,6 +21,7 @@ import type {
   VoicePicture,
 } from '../engine/audio_engine_plugin';
 import type { NativeAudioEngine } from '../engine/audio_native';
+import type { Exported } from '../files/app_files';
 import { FileStore } from '../files/file_store';
 import type { PadNameHold } from '../grid/app_grid_tracks';
 import type { XrunWindow } from '../lifecycle/meters';
@@ -311,6 +312,8 @@ export class SaveFields {
   /** The last save that did not reach storage; null while saving is healthy. */
   _saveError: { reason: string; at: number } | null = null;
   _saveErrorAlerted = false;
+  /** The project on its way into a file. */
+  _projectExport: Promise<Exported | null> | null = null;
   _factoryResetPending = false;
   /** The project as the last visit left it, or the packaged one: what the store is seeded with. */
   _loadedProject: Readonly<Record<string, unknown>> | null = null;
