@@ -111,12 +111,12 @@ export class AppActionMenus {
     const isMidi = this.padTypes[this.selectedPad] === 'midi';
     const redraw = () => this._redrawTrackView(sidebar);
     this._openActionMenu('Voice', [
-      isBuilt('_loadVoiceOnto') && {
+      {
         icon: 'load',
         label: 'Load…',
         run: () => this._loadVoiceOnto(pattern, track, redraw),
       },
-      isBuilt('_padExport') && { icon: 'save', label: 'Save…', run: () => this._padExport(track) },
+      { icon: 'save', label: 'Save…', run: () => this._padExport(track) },
       {
         icon: 'performance',
         label: 'Normalize level',
@@ -161,8 +161,8 @@ export class AppActionMenus {
           this._addPattern({ cloneFrom: cur });
         },
       },
-      isBuilt('_patternImport') && { icon: 'load', label: 'Load…', run: () => this._patternImport(cur) },
-      isBuilt('_patternExport') && { icon: 'save', label: 'Save…', run: () => this._patternExport(cur) },
+      { icon: 'load', label: 'Load…', run: () => this._patternImport(cur) },
+      { icon: 'save', label: 'Save…', run: () => this._patternExport(cur) },
       { icon: 'copy', label: 'Copy', run: () => this._copyPattern(cur, 'full') },
       // With its kit, name and tempo, which a copy of the steps alone does not bring.
       { icon: 'paste', label: 'Paste', disabled: copied?.kind !== 'full', run: paste(true) },
@@ -196,8 +196,8 @@ export class AppActionMenus {
     this._openActionMenu('Kit', [
       { icon: 'new', label: 'New…', run: () => this._newKitDialog(pattern) },
       { icon: 'clone', label: 'Clone', ...onKit((shown) => this._cloneKit(pattern, shown)) },
-      isBuilt('_kitImport') && { icon: 'load', label: 'Load…', run: () => this._kitImport(pattern) },
-      isBuilt('_kitExport') && { icon: 'save', label: 'Save…', ...onKit((shown) => this._kitExport(shown)) },
+      { icon: 'load', label: 'Load…', run: () => this._kitImport(pattern) },
+      { icon: 'save', label: 'Save…', ...onKit((shown) => this._kitExport(shown)) },
       { icon: 'edit', label: 'Rename…', ...onKit((shown) => this._renameKit(shown)) },
       { icon: 'clone', label: 'Manage kits', run: () => this._openKitList() },
     ]);
