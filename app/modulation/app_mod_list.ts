@@ -40,7 +40,7 @@ export class AppModList {
     mctx.endRender();
   }
 
-  /** Says in the header of a driven modulator who drives it: its own knobs do not tell. */
+  /** Says under the name of a driven modulator who drives it: its own knobs do not tell. */
   _markDrivenMods(this: PelmatraApp, list: HTMLElement, mods: readonly OrderedMod[]): void {
     for (const { kind, def, i } of mods) {
       const link = this._parseModTarget(def.target);
@@ -64,11 +64,11 @@ export class AppModList {
     const entry = createEl('div', { class: kind === 'env' ? 'lfo-entry env-entry' : 'lfo-entry' }, container);
     const header = createEl('div', { class: 'lfo-entry-hdr' }, entry);
     textEl('span', 'mod-name', this._modOrdinalName(kind === 'env', ordinal - 1), header);
-    textEl('span', 'mod-driven', '', header);
     const amount = createEl('span', { class: 'mod-amount' }, header);
     const showDepth = () => amount.style.setProperty('--depth', def.target ? def.depth.toFixed(3) : '0');
     showDepth();
     this._renderModEntryActions(header, mctx, kind, def.id);
+    textEl('div', 'mod-driven', '', entry);
 
     const row = createEl('div', { class: 'sb-select-wrap mod-target-row' }, entry);
     textEl('label', '', 'Target', row);

@@ -2,12 +2,13 @@
  * Every target that the lists offer, driven by an LFO, by an envelope and by a lane, on each machine: what is played must
  * move, and come back when the modulator goes.
  */
+import '../../app/modulation/app_automation';
 import '../../app/modulation/app_mod_links';
 import '../../app/modulation/app_mod_targets';
 import '../../app/modulation/app_modulators';
+import '../../app/store/app_midi_model';
 import '../../app/store/app_model';
 import { PelmatraApp } from '../../app/shell/app';
-import { ARP_MOD_TARGETS, PAD_LFO_TARGETS } from '../../app/ui';
 import type { ProjectStore } from '../../host/engine/store/store';
 import { Player, RENDER_QUALITY, RENDER_SEED } from '../../host/sound/player';
 import { actsOnNothing, at, MACHINES, roleOf, SOUNDS, sceneOf } from '../../tests/fixtures/busy_sounds';
@@ -65,7 +66,11 @@ interface Scene {
 function sceneWith(store: ProjectStore, track: TrackId, machine: string): Scene {
   const pad: Pad = Object.values(store.project.kits)[0].pads[track];
   const view: PelmatraApp = Object.create(PelmatraApp.prototype);
-  for (const [name, value] of Object.entries({ _snapPads: () => [pad], padTypes: [machine], selectedPad: 0 })) {
+  for (const [name, value] of Object.entries({
+    _snapPads: () => [pad],
+    padTypes: [machine],
+    _curSlot: { tracks: [] },
+  })) {
     Object.defineProperty(view, name, { value });
   }
   const turns = new Turns(store.project);
@@ -114,15 +119,12 @@ function faultOf({ store, track, plain }: Scene, kind: Kind, target: string): st
   return fault;
 }
 
-/** A drum's, a synth's and a MIDI track's own targets. */
+/** What the lists of the view offer for a new one, links aside. */
 function offered({ view }: Scene, kind: Kind): string[] {
-  const machine = view.padTypes[0];
-  const shown = view._padActiveParams(0);
-  if (machine === 'midi') {
-    return ARP_MOD_TARGETS.filter(({ key }) => view._isModTargetActive(0, key, shown)).map(({ key }) => key);
-  }
-  const rows = PAD_LFO_TARGETS.filter((row) => view._kitModTargetOffered(0, kind === 'env', machine, row, shown));
-  return rows.map(({ key }) => key);
+  const isEnv = kind === 'env';
+  const lanes = view._automationTargetOptions(0).map(({ value }) => value);
+  // Modulators are offered what lanes are, and envelopes less.
+  return kind === 'lane' ? lanes : lanes.filter((key) => view._modTargetLive(0, isEnv, 0, key));
 }
 
 /** One modulator of every form, each heard, for others to drive. */
