@@ -1,16 +1,14 @@
 // The curve of a drawn envelope, wherever it is shown: in the sidebar, and across on the main area. All surfaces draw the
 // envelope as the view has it, so a drag on one moves them all.
 
-import { type EnvDef, MOD_FIELDS, MSEG_BEND_MAX, type TrackId } from '../../vocabulary';
+import { type EnvDef, MOD_FIELDS, type TrackId } from '../../vocabulary';
 import { installMixin, type PelmatraApp } from '../shell/app';
 import {
   type ApplyToPoints,
   CurveEditor,
+  type CurveEditorOptions,
   type CurveNode,
   createEl,
-  DOUBLE_TAP_MS,
-  eventManager,
-  LONG_PRESS_MS,
   MSEG_TIME_MAX,
   MSEG_TIME_MIN,
   openPointDialog,
@@ -46,13 +44,10 @@ export class AppEnvCurve {
       (points) => this._modPointsPreview(owner, points),
       (points, preview) => this._modPointsEdit(owner, points, preview),
     );
-    const editor = new CurveEditor(container, {
+    const options: CurveEditorOptions = {
       className: readOnly ? 'env-curve-svg env-curve-preview' : 'env-curve-svg',
       readOnly,
       shadeTo: () => 0,
-      bendMax: MSEG_BEND_MAX,
-      longPressMs: LONG_PRESS_MS,
-      doubleTapMs: DOUBLE_TAP_MS,
       getPoints,
       decorate: (svg, points, toX) => drawSustain(svg, env(), points, toX),
       onDraft: (points) => {
@@ -67,20 +62,11 @@ export class AppEnvCurve {
         this._modPointsEdit(owner, points);
         this._envCurveRedraw();
       },
-      onGestureStart: () => this._checkpoint(),
-      onBeforeEdit: () => this._pushUndo(),
-      onRefused: (op) => void this._curvePointsMissed(op),
       editPoint: (i, points, apply) => void this._editEnvPoint(owner, env(), i, points, apply),
-      editBend: (i, points, apply) => void this._editCurveBend(i, points, apply),
-    });
-    const { svg } = editor;
-    if (readOnly && onClick) {
-      svg.style.cursor = 'pointer';
-      eventManager.on(svg, 'click', onClick);
-    }
-    const mounted = this._envCurveRedraws.filter((surface) => surface.svg.isConnected);
-    this._envCurveRedraws = [...mounted, { svg, redraw: () => editor.redraw() }];
-    return svg;
+    };
+    const surface = this._mkCurve(container, options, onClick);
+    this._envCurveRedraws = [...this._envCurveRedraws.filter(({ svg }) => svg.isConnected), surface];
+    return surface.svg;
   }
 
   async _editEnvPoint(

@@ -1,25 +1,15 @@
 // The curve of an automation lane, wherever it is shown: in the lane's row, and across on the main area. All surfaces
 // draw the lane as the view has it, so a drag on one moves them all.
 
-import {
-  type CurvePoint,
-  LANE_T_MAX,
-  type Lane,
-  type LaneId,
-  MSEG_BEND_MAX,
-  type PatternId,
-  type TrackId,
-} from '../../vocabulary';
+import { type CurvePoint, LANE_T_MAX, type Lane, type LaneId, type PatternId, type TrackId } from '../../vocabulary';
 import { installMixin, type PelmatraApp } from '../shell/app';
 import type { Redraw } from '../shell/fields';
 import {
   type ApplyToPoints,
   CurveEditor,
+  type CurveEditorOptions,
   type CurveNode,
   createEl,
-  DOUBLE_TAP_MS,
-  eventManager,
-  LONG_PRESS_MS,
   openPointDialog,
   type PlainPoint,
   SVG_NS,
@@ -75,17 +65,14 @@ export class AppLaneEditor {
       },
     );
     let dragged: PlainPoint[] | null = null;
-    const editor = new CurveEditor(container, {
+    const options: CurveEditorOptions = {
       className: readOnly ? 'env-curve-preview' : 'lane-curve',
       readOnly,
       free: true,
       tMax: LANE_T_MAX,
       snapT: (t) => (lane().snapToSteps === false ? t : Math.round(t * steps()) / steps()),
-      bendMax: MSEG_BEND_MAX,
       grid: false,
       shadeTo: rest,
-      longPressMs: LONG_PRESS_MS,
-      doubleTapMs: DOUBLE_TAP_MS,
       getPoints: () => lane().points ?? NO_POINTS,
       decorKey: () => ground().join(),
       decorate: (under) => drawGround(under, ...ground()),
@@ -108,18 +95,9 @@ export class AppLaneEditor {
         this._setLanePoints(track, laneId, points, slot);
         this._autoCurveRedraw();
       },
-      onGestureStart: () => this._checkpoint(),
-      onBeforeEdit: () => this._pushUndo(),
-      onRefused: (op) => void this._curvePointsMissed(op),
       editPoint: (i, points, apply) => void this._editLanePoint(padIdx, lane(), i, points, apply),
-      editBend: (i, points, apply) => void this._editCurveBend(i, points, apply),
-    });
-    const { svg } = editor;
-    if (readOnly && onClick) {
-      svg.style.cursor = 'pointer';
-      eventManager.on(svg, 'click', onClick);
-    }
-    const surface = { svg, redraw: () => editor.redraw() };
+    };
+    const surface = this._mkCurve(container, options, onClick);
     this._autoCurveRedraws = [...this._autoCurveRedraws.filter((other) => other.svg.isConnected), surface];
     return surface;
   }

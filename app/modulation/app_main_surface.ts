@@ -3,12 +3,17 @@
 
 import { MSEG_BEND_MAX } from '../../vocabulary';
 import { installMixin, type PelmatraApp } from '../shell/app';
+import type { Redraw } from '../shell/fields';
 import {
   type ApplyToPoints,
+  CurveEditor,
+  type CurveEditorOptions,
   type CurveNode,
   type CurveOp,
   createEl,
+  DOUBLE_TAP_MS,
   eventManager,
+  LONG_PRESS_MS,
   openBendDialog,
   textEl,
 } from '../ui';
@@ -56,6 +61,26 @@ export class AppMainSurface {
   /** A gesture on a curve whose points had changed under it; it wrote nothing. */
   _curvePointsMissed(this: PelmatraApp, op: CurveOp): false {
     return this._emitMissed(op, 'point list', 'as the gesture found it');
+  }
+
+  /** What lanes and envelopes have in common under a finger. `onClick` is for a curve that is only shown. */
+  _mkCurve(this: PelmatraApp, container: Element, opts: CurveEditorOptions, onClick?: () => void): Redraw {
+    const editor = new CurveEditor(container, {
+      bendMax: MSEG_BEND_MAX,
+      longPressMs: LONG_PRESS_MS,
+      doubleTapMs: DOUBLE_TAP_MS,
+      onGestureStart: () => this._checkpoint(),
+      onBeforeEdit: () => this._pushUndo(),
+      onRefused: (op) => void this._curvePointsMissed(op),
+      editBend: (i, points, apply) => void this._editCurveBend(i, points, apply),
+      ...opts,
+    });
+    const { svg } = editor;
+    if (opts.readOnly && onClick) {
+      svg.style.cursor = 'pointer';
+      eventManager.on(svg, 'click', onClick);
+    }
+    return { svg, redraw: () => editor.redraw() };
   }
 
   async _editCurveBend(i: number, pts: readonly CurveNode[], apply: ApplyToPoints): Promise<void> {
