@@ -22,7 +22,10 @@ export class AppArrangement {
       return;
     }
     this._pushUndo();
-    if (this._emitPatternEdit('clearPattern', pattern)) this._afterClear();
+    if (!this._emitPatternEdit('clearPattern', pattern)) return;
+    // The pattern's own panel stays, since that is where the clear was asked for.
+    if (pattern === this._viewPattern) this.selectedStep = -1;
+    this._afterClear();
   }
 
   _clearTrack(this: PelmatraApp, pattern: PatternId, track: TrackId): void {

@@ -54,9 +54,11 @@ test('a project is emptied and built anew, and one undo after the other brings i
   const [kit] = before.kits;
   const start = await depth();
 
+  await fingers.tap(page.locator('.seq-step.active').first());
   await showPattern();
   await choose('Pattern', 'Clear steps');
   await becomes({ cells: before.cells.map(() => '') });
+  expect(await page.evaluate(() => app.selectedStep)).toBe(-1);
 
   // Its automation is left.
   await choose('Pattern', 'Delete pattern');

@@ -198,7 +198,7 @@ test('a pattern picked while another plays is shown at once, cued, and played at
   await untilPlaying(page, first);
 
   await page.tap('.kp-pat-sel');
-  await page.tap('.sel-dialog-opt:has-text("Pattern 2")');
+  await page.tap('.manage-row:has-text("Pattern 2")');
   expect(await page.evaluate(() => app._viewPattern)).toBe(second);
   await page.waitForSelector('.kp-pat-sel.pending.off-playing');
   expect(await cue.getAttribute('aria-label')).toBe('Cancel queued switch');
