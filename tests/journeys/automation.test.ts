@@ -91,6 +91,34 @@ test('a knob is recorded into its lane, and the lane plays it back', async () =>
   expect(errors).toEqual([]);
 });
 
+test('the voice graph follows the keys and the sound, and gives the grid back', async () => {
+  const { page, fingers, errors } = await openSynth('landscape');
+  const tap = (selector: string) => fingers.tap(page.locator(selector).first());
+  const label = () => page.locator('.voice-graph-label').textContent();
+  const picture = () => page.locator('.voice-graph-slice').last().getAttribute('d');
+  await tap('.sb-btn:text-is("Graph")');
+  await page.waitForSelector('.voice-graph-slice');
+  expect(await page.locator('#steps-area').isVisible()).toBe(false);
+  await expect.poll(label).toMatch(/^C4 {2}· {2}.+ m?s$/);
+
+  const before = await picture();
+  const keys = (await page.locator('.kb-row').boundingBox())!;
+  await fingers.down(1, keys.x + keys.width * 0.6, keys.y + keys.height * 0.9);
+  await fingers.up(1);
+  await expect.poll(label).not.toMatch(/^C4/);
+  await expect.poll(picture).not.toBe(before);
+  const played = await picture();
+  const cutoff = page.locator('.sb-subsection:has(> h5:has-text("Filter 1")) .knob-wrap:has-text("Freq") svg').first();
+  await fingers.drag(cutoff, 0, 120);
+  await expect.poll(picture).not.toBe(played);
+
+  await tap('.voice-graph-mode:text-is("1")');
+  await page.waitForSelector('.voice-graph-osc');
+  await tap('.main-area-close');
+  await expect.poll(() => page.locator('#steps-area').isVisible()).toBe(true);
+  expect(errors).toEqual([]);
+});
+
 /** The energy of each sixteenth of one bar, as the Play button would have it. */
 function sixteenths(store: ProjectStore): number[] {
   const rate = 32000;

@@ -265,6 +265,42 @@ test('voices are heard while one browses, and only Load keeps one', async () => 
   expect(errors).toEqual([]);
 });
 
+test('a voice is tried on a single step, and a file that is none never counts as loaded', async () => {
+  const { page, fingers, sound, tracks, errors } = await openVoices();
+  const own = await sound(0);
+  const step = () => page.evaluate((id) => app._stepAt({ pattern: app._viewPattern, track: id, step: 0 }), tracks[0]);
+  const program = async () => Object.keys((await step())?.voiceOverride?.voice.params ?? {}).length;
+  const folder = () => page.evaluate(() => JSON.stringify(app.fileFolders));
+  await page.evaluate(async (id) => {
+    const files = globalThis.FileStorePlugin!;
+    const bad = await files.treeWriteBytes('browser', '', 'Bad.pelmatra-voice', new Uint8Array(9), '');
+    if (!bad.ok) throw new Error(bad.message);
+    app._takeStep(id, 0);
+    app._drawStepView();
+  }, tracks[0]);
+  const power = page.locator('.sb-voice-override .sb-hdr-led');
+  if (!(await power.isChecked())) await power.click();
+  const before = [await program(), await folder()];
+  const browse = () => page.locator('.sb-voice-override button:has-text("Load")').click();
+
+  await browse();
+  await fingers.tap(row(page, 'First'));
+  await expect.poll(program).toBeGreaterThan(10);
+  await fingers.tap(row(page, 'Bad'));
+  await page.locator('.knob-dialog-title:text-is("Could not load the program")').waitFor();
+  await page.locator('.knob-dialog-btn:text-is("OK")').last().click();
+  await press(page, 'Load');
+  await closed(page);
+  expect([await program(), await folder()]).toEqual(before);
+
+  await browse();
+  await load(page, fingers, 'Second');
+  await closed(page);
+  await expect.poll(program).toBeGreaterThan(10);
+  expect(await sound(0)).toBe(own);
+  expect(errors).toEqual([]);
+});
+
 test('a page that is left while a voice is tried out keeps the track as it was', async () => {
   const { page, fingers, sound, browse, tracks } = await openVoices();
   const own = await sound(0);
