@@ -2,6 +2,7 @@
 // reached. Handlers name the track and the lane by id and look for both when they run.
 
 import {
+  BEATS,
   CTRL_KINDS,
   ctrlKind,
   ctrlTargetString,
@@ -256,8 +257,8 @@ export class AppAutomation {
     new RangeInput(box, 'Beats', {
       min: 1,
       max: 64,
-      dialogMin: 0.001,
-      dialogMax: Number.POSITIVE_INFINITY,
+      dialogMin: BEATS.min,
+      dialogMax: BEATS.max,
       dialogStep: 'any',
       value: this._automationLaneBeats(padIdx, drawn),
       onChange: (beats) => write('lengthBeats', beats),
@@ -267,8 +268,9 @@ export class AppAutomation {
       min: 1,
       max: STEPS_MAX,
       softMax: 64,
+      whole: true,
       value: this._automationLaneSteps(padIdx, drawn),
-      onChange: (steps) => write('stepCount', Math.max(1, Math.round(steps))),
+      onChange: (steps) => write('stepCount', steps),
       ...bracket,
     });
   }
