@@ -114,10 +114,12 @@ function report(name: string, rolls: readonly Impression[], wanted: number, drum
 /** The demo's track that a machine's rolls begin on. */
 const STARTS = { drum: 'Snare', mono: 'Bass', poly: 'Keys' } as const;
 
-export function hearRolls(count: number): void {
+/** Of one machine, or of all. */
+export function hearRolls(count: number, only?: string): void {
   const { order: tracks, pads } = project.kits.kit1;
   console.log('lowest, 5 %, middle, 95 % and highest of loudness, brightness and length; the time of one roll');
   for (const machine of ['drum', 'mono', 'poly'] as const) {
+    if (only && only !== machine) continue;
     const place = tracks.findIndex((id) => pads[id].name === STARTS[machine]);
     const pad = pads[tracks[place]];
     const asked: Rolled = { pad, found: pad, place, info, ids: new Ids() };

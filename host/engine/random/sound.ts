@@ -167,8 +167,9 @@ const STEADY = /^osc\d(Octave|Tune|Gain)$|^padComp|Mix$/;
 const WITHIN: readonly (readonly [name: RegExp, low: number, high: number])[] = [
   [/^voiceAttack$/, 0.001, 0.4],
   [/^voiceHold$/, 0.001, 0.2],
-  [/^voiceDecay$/, 0.03, 1.5],
+  [/^voiceDecay$/, 0.1, 1.5],
   [/^voiceRelease$/, 0.02, 1],
+  [/^filter2?Freq$/, 250, 12000],
   [/^filter2?Q$/, 0.4, 4],
   [/^filter2?(Fb|FbHp)$/, -0.7, 0.7],
   [/^osc\dModDepth$/, 0, 2.5],
