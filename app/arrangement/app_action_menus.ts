@@ -4,7 +4,16 @@
 import type { PatternId, TrackId } from '../../vocabulary';
 import { installMixin, type PelmatraApp } from '../shell/app';
 import { isBuilt } from '../shell/later';
-import { addDialogButtons, arrowsMoveFocus, byId, createEl, eventManager, textEl, wireDialogDismiss } from '../ui';
+import {
+  addDialogButtons,
+  arrowsMoveFocus,
+  byId,
+  createEl,
+  eventManager,
+  listDialog,
+  textEl,
+  wireDialogDismiss,
+} from '../ui';
 
 export interface MenuCommand {
   /** A picture of the `img` folder. */
@@ -24,14 +33,7 @@ const MENU_ID = 'action-menu';
 export class AppActionMenus {
   _openActionMenu(title: string, items: readonly MenuItem[]): void {
     closeMenu();
-    const overlay = createEl('div', { id: MENU_ID, class: 'knob-dialog-overlay' });
-    const box = createEl(
-      'div',
-      { class: 'knob-dialog-box sel-dialog-box', role: 'dialog', 'aria-modal': 'true', tabindex: -1 },
-      overlay,
-    );
-    textEl('div', 'knob-dialog-title', title, box);
-    const list = createEl('div', { class: 'sel-dialog-list' }, box);
+    const { overlay, box, list } = listDialog(MENU_ID, title);
     for (const item of items) {
       if (!item) continue;
       if ('group' in item) textEl('div', 'sel-dialog-group', item.group, list);

@@ -13,6 +13,7 @@ import {
   centreRow,
   createEl,
   eventManager,
+  listDialog,
   midiPatternAddress,
   textEl,
   wireDialogDismiss,
@@ -50,15 +51,8 @@ export class AppManageLists {
     const { title, list: kind, rows, onMove, onPick, onNew, reopen } = options;
     const scrolled = byId(LIST_ID)?.querySelector('.sel-dialog-list')?.scrollTop;
     closeList();
-    const overlay = createEl('div', { id: LIST_ID, class: 'knob-dialog-overlay' });
+    const { overlay, box, list } = listDialog(LIST_ID, title);
     if (kind) overlay.dataset.list = kind;
-    const box = createEl(
-      'div',
-      { class: 'knob-dialog-box sel-dialog-box', role: 'dialog', 'aria-modal': 'true', tabindex: -1 },
-      overlay,
-    );
-    textEl('div', 'knob-dialog-title', title, box);
-    const list = createEl('div', { class: 'sel-dialog-list' }, box);
     /** Closes first: what follows may rebuild the list, or ask a question. */
     const leaveFor =
       (run: () => unknown = () => {}) =>

@@ -253,14 +253,8 @@ export function openSelectPicker(
     done(null);
     return;
   }
-  const overlay = createEl('div', { id: 'select-dialog', class: 'knob-dialog-overlay sel-dialog-overlay' });
-  const box = createEl(
-    'div',
-    { class: 'knob-dialog-box sel-dialog-box', role: 'dialog', 'aria-modal': 'true' },
-    overlay,
-  );
-  textEl('div', 'knob-dialog-title', dialogTitle(el), box);
-  const list = createEl('div', { class: 'sel-dialog-list' }, box);
+  const { overlay, box, list } = listDialog('select-dialog', dialogTitle(el));
+  overlay.classList.add('sel-dialog-overlay');
 
   const hadFocus = document.activeElement === el;
   let open = true;
@@ -317,6 +311,18 @@ export function openSelectPicker(
   wireDialogDismiss(overlay, () => close(null));
   if (current) centreRow(list, current);
   (current ?? cancel).focus({ preventScroll: true });
+}
+
+/** The narrow, tall box that pickers, menus and lists share, not yet in the page. Its rows go into `list`. */
+export function listDialog(id: string, title: string): Record<'overlay' | 'box' | 'list', HTMLElement> {
+  const overlay = createEl('div', { id, class: 'knob-dialog-overlay' });
+  const box = createEl(
+    'div',
+    { class: 'knob-dialog-box sel-dialog-box', role: 'dialog', 'aria-modal': 'true', tabindex: -1 },
+    overlay,
+  );
+  textEl('div', 'knob-dialog-title', title, box);
+  return { overlay, box, list: createEl('div', { class: 'sel-dialog-list' }, box) };
 }
 
 /** The arrow keys go from row to row of a list. */
