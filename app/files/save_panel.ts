@@ -56,7 +56,6 @@ export class SavePanel extends BrowserPanel<SaveAnswer> {
     place: Place,
   ) {
     super(options, roots, place, 'Save');
-    this.panel.classList.add('fb-saves');
     this.ext = this.extensions[0] ?? '';
     this.field.value = options.defaultName ?? `untitled${this.ext}`;
     this.foot.append(this.field, this.notes, this.hint);

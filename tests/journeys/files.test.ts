@@ -124,7 +124,7 @@ test('what would throw work away asks first, unless there is nothing to lose', a
 });
 
 test('a project travels: downloaded, every trace of it deleted, uploaded, loaded, it is the same', async () => {
-  const { page, fingers, context } = await start({ size: 'laptop' });
+  const { page, context } = await start({ size: 'laptop' });
   await rename(page, 'Travels');
   await menu(page, 'Save');
   await saveAs(page, 'Travels');
@@ -152,8 +152,9 @@ test('a project travels: downloaded, every trace of it deleted, uploaded, loaded
     mimeType: '',
     buffer: await readWhole(file),
   });
+  await row(page, 'Back').waitFor();
   await mark(page);
-  await load(page, fingers, 'Back');
+  for (const key of ['ArrowDown', 'Enter']) await page.keyboard.press(key);
   await reloaded(page);
   // Ids are never used twice, whatever a file brings.
   expect({ ...(await documentNow(page)), nextIds: null }).toEqual({ ...before, nextIds: null });
