@@ -77,7 +77,7 @@ function sceneWith(store: ProjectStore, track: TrackId, machine: string): Scene 
   return { store, track, view, plain: Array.from({ length: 2 * TURN + BACK }, () => turns.next()) };
 }
 
-const stages = { attack: 0.05, decay: 0.2, sustain: 0.8, release: 0.5 };
+const stages = { attack: 0.02, decay: 0.2, sustain: 0.9, release: 1 };
 
 /** What is tried in turn: a value at one end of its range moves only away from it, and a choice may need a small push. */
 function driversOf(kind: Kind, target: string): { op: string; fields: object }[] {
@@ -85,7 +85,7 @@ function driversOf(kind: Kind, target: string): { op: string; fields: object }[]
     const points = [0, 0.2, 0.5, 0.7].map((t, i) => ({ t, v: i % 2, b: 0 }));
     return [{ op: 'addLane', fields: { lane: { target, stepCount: 16, lengthBeats: 4, snapToSteps: false, points } } }];
   }
-  return [0.9, -0.9, 0.3, 0.6].map((depth) => {
+  return [1, -1, 0.3, 0.6].map((depth) => {
     if (kind === 'env') return { op: 'addEnv', fields: { def: { ...ENV_DEF_DEFAULTS, ...stages, target, depth } } };
     // One that runs by itself reaches everything; what it starts at is not what the sound starts at.
     const wave = { speed: 0.15, wave: 'triangle', offset: 0.1 };
