@@ -225,12 +225,15 @@ describe('live', () => {
     expect(controller()).toBe(0);
   });
 
-  test('a press that waited too long for the stream to wake is not heard', () => {
-    const player = new Player(RATE, 1, 2);
-    player.stage(song, 1);
-    player.command(1, ['trigger', -1, 'pad1', 0, -1, 1, 60, false, -1, 'pat1', -1]);
-    player.dropWaiting();
-    expect(loudest(rendered(player, RATE / 10, 128))).toBeLessThan(1e-3);
+  test('of presses that waited long for the stream to wake only those still held are heard', () => {
+    for (const held of [true, false]) {
+      const player = new Player(RATE, 1, 2);
+      player.stage(song, 1);
+      player.command(1, ['trigger', -1, 'pad1', 0, -1, 1, 60, false, -1, 'pat1', -1]);
+      if (!held) player.command(2, ['noteOff', -1, 'pad1', 0, 60]);
+      player.dropWaiting();
+      expect(loudest(rendered(player, RATE / 10, 128)) > 1e-3).toBe(held);
+    }
   });
 
   test("the output's meter hears the metronome", () => {

@@ -193,8 +193,9 @@ export class Player {
     }
   }
 
-  /** The stream has slept for long with presses waiting: nobody expects them any more. */
+  /** The stream has slept for long with presses waiting. Nobody expects them any more, unless a finger is still down. */
   dropWaiting(): void {
+    if (this.transport.hands.live.held) return;
     this.transport.hands.releaseAll();
     this.core.post(this.transport.now, EVENT.releaseAll, 0, 1);
   }

@@ -3,6 +3,7 @@
  * speaks while the audio still sleeps too.
  */
 import { Player } from '../sound/player';
+import type { CommandName } from '../sound/transport/commands';
 import type { FromAudio, Load } from '../sound/transport/health';
 import type { Order } from '../sound/transport/road';
 import { Rehearsal } from './rehearsal';
@@ -17,15 +18,16 @@ declare function registerProcessor(name: string, processor: typeof AudioWorkletP
 /** How far the wall clock may run ahead of the rendered time at once before the ear has heard a gap, in ms. */
 const GAP = 60;
 
-/** A press that the sleeping stream could not sound for this long is no longer expected, in ms. */
+/** A tap that the sleeping stream could not sound for this long after its lift is no longer expected, in ms. */
 const PATIENCE = 1000;
+const TOUCHES: ReadonlySet<string> = new Set<CommandName>(['trigger', 'noteOff']);
 
 class PelmatraProcessor extends AudioWorkletProcessor {
   private readonly player = new Player(sampleRate, Date.now() >>> 0, 2);
   private road: MessagePort | null = null;
   private rehearsal: Rehearsal | null = null;
-  /** When the newest press came that no block has sounded yet. */
-  private pressedAt = 0;
+  /** When a key was last pressed or let go that no block has sounded yet. */
+  private touchedAt = 0;
   private busy = 0;
   private worst = 0;
   private breaks = 0;
@@ -39,7 +41,7 @@ class PelmatraProcessor extends AudioWorkletProcessor {
       this.road = road;
       this.rehearsal = new Rehearsal(sampleRate, toItself);
       road.onmessage = ({ data: order }: MessageEvent<Order>) => {
-        if (order.kind === 'command' && order.command[0] === 'trigger') this.pressedAt = Date.now();
+        if (order.kind === 'command' && TOUCHES.has(order.command[0])) this.touchedAt = Date.now();
         this.player.take(order);
         this.rehearsal?.see(order, this.player.transport.playing);
         this.tell(null);
@@ -49,8 +51,8 @@ class PelmatraProcessor extends AudioWorkletProcessor {
 
   process(_inputs: Float32Array[][], [output]: Float32Array[][]): boolean {
     const before = Date.now();
-    if (this.pressedAt && before - this.pressedAt > PATIENCE) this.player.dropWaiting();
-    this.pressedAt = 0;
+    if (this.touchedAt && before - this.touchedAt > PATIENCE) this.player.dropWaiting();
+    this.touchedAt = 0;
     const left = output[0];
     this.player.render(left, output[1] ?? left, left.length);
     const after = Date.now();

@@ -336,11 +336,15 @@ test('a step of another track ends what rings on the one that is left', async ()
     await new Promise((done) => app.engine.applyEdit(JSON.stringify({ op: 'createStep', ...fields }), done));
     await app._refreshed();
   });
+  const entry = '.seq-step.active[data-pad="0"]';
+  // The ribbon moves to the entry's notes now, and stays there.
+  await page.tap(entry);
+  await page.tap('.seq-pad-btn[data-pad="1"]');
   await page.tap('#kb-hold-btn');
   await tapKey(7);
   await expect.poll(() => page.locator('.kb-latched').count()).toBe(1);
   await sent();
-  await page.tap('.seq-step.active[data-pad="0"]');
+  await page.tap(entry);
   expect(await sent()).toContain('end latches');
   expect(await page.locator('.kb-latched').count()).toBe(0);
 });

@@ -1,39 +1,43 @@
 /** The engine that people hear: it sounds, stops, and computes the same samples in a browser as anywhere else. */
 import { createHash } from 'node:crypto';
 import { readdirSync, readFileSync } from 'node:fs';
+import type { Page } from 'playwright-core';
 import { expect, inject, test } from 'vitest';
 import type { PelmatraApp } from '../../app/shell/app';
 import { Studio } from '../../host/sound/studio';
 import { demoStore } from '../../tools/demo/build';
 import { openApp } from '../app';
+import { middleOf, touch } from '../touch';
 
 declare const app: PelmatraApp;
 
 const RATE = 48000;
 const demo = demoStore();
 
+/** The loudest sample of a while. The app's own meter asks too, and each answer tells only of the time since the last. */
+const loudestOf = (page: Page, looks = 20) =>
+  page.evaluate(async (looks) => {
+    const engine: { masterPeak(done: (peak: number) => void): void } = app.engine;
+    const ask = engine.masterPeak.bind(engine);
+    await new Promise<number>((done) => ask(done));
+    let most = 0;
+    engine.masterPeak = (done) =>
+      ask((peak) => {
+        most = Math.max(most, peak);
+        done(peak);
+      });
+    for (let look = 0; look < looks; look++) {
+      await new Promise((next) => setTimeout(next, 25));
+      await new Promise<number>((done) => engine.masterPeak(done));
+    }
+    engine.masterPeak = ask;
+    return most;
+  }, looks);
+
 test('the first key pressed is heard, Play moves the playhead, and Stop silences it all', async () => {
   const { page, errors } = await openApp({ size: 'landscape' });
   await page.waitForFunction(() => 'app' in globalThis && app.selectedPad === 0);
-  /** The loudest sample of a while. The app's own meter asks too, and each answer tells only of the time since the last. */
-  const loudest = (looks = 20) =>
-    page.evaluate(async (looks) => {
-      const engine: { masterPeak(done: (peak: number) => void): void } = app.engine;
-      const ask = engine.masterPeak.bind(engine);
-      await new Promise<number>((done) => ask(done));
-      let most = 0;
-      engine.masterPeak = (done) =>
-        ask((peak) => {
-          most = Math.max(most, peak);
-          done(peak);
-        });
-      for (let look = 0; look < looks; look++) {
-        await new Promise((next) => setTimeout(next, 25));
-        await new Promise<number>((done) => engine.masterPeak(done));
-      }
-      engine.masterPeak = ask;
-      return most;
-    }, looks);
+  const loudest = (looks?: number) => loudestOf(page, looks);
   expect(await loudest()).toBe(0);
   const first = loudest(100);
   await page.tap('.kb-white >> nth=3');
@@ -45,6 +49,32 @@ test('the first key pressed is heard, Play moves the playhead, and Stop silences
   // The room rings on for a while.
   await expect.poll(loudest, { timeout: 20_000 }).toBeLessThan(1e-4);
   expect(errors).toEqual([]);
+});
+
+test('the very first press is heard at its lift, however long it was held', async () => {
+  // A finger's press alone lets no page sound. The test's own questions would pass for a gesture.
+  const untilLift = () => {
+    let lifted = false;
+    addEventListener('pointerup', () => (lifted = true), true);
+    globalThis.AudioContext = class extends AudioContext {
+      constructor(options?: AudioContextOptions) {
+        super(options);
+        if (!lifted) void this.suspend();
+      }
+      override resume = () => (lifted ? super.resume() : Promise.reject(new Error('No gesture yet')));
+    };
+  };
+  const { page } = await openApp({ size: 'landscape', before: untilLift });
+  await page.waitForFunction(() => 'app' in globalThis && app.selectedPad === 0);
+  const fingers = await touch(page);
+  const { x, y } = await middleOf(page.locator('.kb-white >> nth=3'));
+  await fingers.down(1, x, y);
+  const whileHeld = loudestOf(page, 40);
+  await page.waitForTimeout(1500);
+  expect(await whileHeld).toBe(0);
+  const heard = loudestOf(page, 100);
+  await fingers.up(1);
+  expect(await heard).toBeGreaterThan(0.01);
 });
 
 test('a track shows what it sounds like, and the Level that puts it among the others', async () => {

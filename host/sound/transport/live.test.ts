@@ -21,10 +21,10 @@ function keys(params: ParamMap = { padType: 'poly' }, more: ProjectSpec = {}) {
 }
 
 describe('keys and latches', () => {
-  test('a press whose end came before the first block still gets one', () => {
+  test('a press whose end came before the first block is still heard', () => {
     const { send, ends } = keys();
     send(press(60), lift(60));
-    expect(ends()).toEqual([[60, 64]]);
+    expect(ends()).toEqual([[60, 4800]]);
   });
 
   test('a latched note outlives the mode and ends at its own next note-off', () => {

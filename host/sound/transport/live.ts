@@ -7,8 +7,10 @@ import type { Arpeggiator } from './arpeggiator';
 import type { Outlet } from './notes';
 import { type Lens, stepPlay, type TrackPlay } from './track';
 
-/** The core's block. A press may wake the audio, its end then arrives before the first sound: it still gets one block. */
+/** The core's block. */
 const SHORTEST = 64;
+/** A press may wake the audio, and its end then arrives before the first sound: it is still heard as a tap, in frames. */
+const TAP = 4800;
 
 export interface Press {
   readonly pad: Pad;
@@ -98,6 +100,11 @@ export class LiveNotes {
     this.endWhere(frame, (note) => (aside || !note.aside) && kits.has(note.kit));
   }
 
+  /** Whether a finger is on a key. */
+  get held(): boolean {
+    return this.notes.some(({ latched }) => !latched);
+  }
+
   holds(kit: KitId): boolean {
     return this.notes.some((note) => note.kit === kit);
   }
@@ -112,7 +119,7 @@ export class LiveNotes {
     if (ending.length === 0) return false;
     this.notes = this.notes.filter((note) => !ending.includes(note));
     for (const { track, arp, handle, start, pitch, played } of ending) {
-      const end = Math.max(frame, start + SHORTEST);
+      const end = frame > start ? Math.max(frame, start + SHORTEST) : start + TAP;
       if (arp) arp.release(handle, end);
       else this.outlet.end(track, end, handle, pitch);
       this.onEnd(track.id, played);
