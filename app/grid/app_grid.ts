@@ -54,6 +54,7 @@ export interface StepRowContext {
 
 export class AppGrid {
   _renderStepsArea(this: PelmatraApp, container: HTMLElement): void {
+    const seen = new Set(Array.from(container.querySelectorAll('.seq-pad-row')).filter(onScreen).map(padOf));
     container.classList.toggle('tracker-layout', this._trackerLayout);
     container.style.setProperty('--page-steps', String(this._pageSize));
     // Cells have no listeners of their own, and there may be thousands of them to look through.
@@ -86,13 +87,13 @@ export class AppGrid {
     container.classList.toggle('steps-area-empty', empty);
     if (empty) textEl('div', 'seq-empty', 'No tracks yet — add one to start.', rows);
     rows.append(this._buildAddRow());
+    keepInReach(Array.from(rows.children).filter((row) => seen.has(padOf(row))));
     container.append(rows);
 
     this._updateStepHighlight();
     // Each lays the grid out here and now.
     if (this._seqScrollTop) container.scrollTop = this._seqScrollTop;
     if (this._seqScrollLeft) container.scrollLeft = this._seqScrollLeft;
-    keepInReach(container);
     eventManager.on(container, 'scroll', () => {
       this._seqScrollTop = container.scrollTop;
       this._seqScrollLeft = container.scrollLeft;
@@ -251,9 +252,10 @@ export class AppGrid {
     const context = this._stepRowContext(slot, container);
     for (const [pad, row] of rows) {
       eventManager.clean(row);
-      row.replaceWith(this._buildStepRow(pad, context));
+      const drawn = this._buildStepRow(pad, context);
+      if (onScreen(row)) keepInReach([drawn]);
+      row.replaceWith(drawn);
     }
-    keepInReach(container);
     this._updateStepHighlight();
     this._syncSidebarTargetClass();
     this._paintUndoFlash();
@@ -310,10 +312,19 @@ export class AppGrid {
   }
 }
 
-/** A quick finger lands on new rows before their first frame. */
-function keepInReach(grid: Element): void {
-  grid.classList.add('steps-area-fresh');
-  nextFrame(() => grid.classList.remove('steps-area-fresh'));
+const padOf = (row: Element): string | undefined => (row as HTMLElement).dataset.pad;
+
+/** The browser draws no other rows. */
+function onScreen(row: Element): boolean {
+  return row.firstElementChild?.checkVisibility({ contentVisibilityAuto: true }) === true;
+}
+
+/** For rows drawn in place of others that were on the screen: a quick finger lands on them before their first frame. */
+function keepInReach(rows: readonly Element[]): void {
+  for (const row of rows) row.classList.add('seq-pad-row-fresh');
+  nextFrame(() => {
+    for (const row of rows) row.classList.remove('seq-pad-row-fresh');
+  });
 }
 
 function rowOf(grid: Element, pad: number): Element | null {

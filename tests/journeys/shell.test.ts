@@ -3,7 +3,7 @@ import type { Page } from 'playwright-core';
 import { describe, expect, test } from 'vitest';
 import type { PelmatraApp } from '../../app/shell/app';
 import type { ViewName } from '../../app/shell/fields';
-import { openApp, SIZES } from '../app';
+import { launch, openApp, SIZES } from '../app';
 
 declare const app: PelmatraApp;
 declare const pelmatraHost: { fire(event: 'back'): void };
@@ -144,28 +144,53 @@ test('a number prompt answers a whole number within its bounds', async () => {
   ]);
 });
 
+/** What stands out of the screen. */
+const outside = (page: Page, selector: string) =>
+  page.$$eval(selector, (els) => {
+    const fits = ({ left, top, right, bottom }: DOMRect) =>
+      left >= 0 && top >= 0 && right <= innerWidth && bottom <= innerHeight;
+    return els.filter((el) => el.checkVisibility() && !fits(el.getBoundingClientRect())).map((el) => el.outerHTML);
+  });
+const raiseBadges = (page: Page) =>
+  page.$$eval('.nav-save-badge, .nav-warn-badge', (badges) => {
+    for (const badge of badges) badge.classList.remove('hidden');
+  });
+
+test.each(['smallPhone', 'landscape'] as const)('letters that run wide leave no place (%s)', async (size) => {
+  const context = await (await launch()).newContext({ viewport: SIZES[size], hasTouch: true });
+  await context.route('**/*.woff2', (route) => route.abort());
+  const { page } = await openApp({ context });
+  await page.addStyleTag({ content: ':root { --font: "DejaVu Sans" } * { font-stretch: normal !important }' });
+  await page.waitForSelector('.step-note');
+  await raiseBadges(page);
+  expect(await outside(page, '#app-frame > nav *')).toEqual([]);
+  // A note's name is seen whole or not at all.
+  const cut = await page.$$eval('.step-note', (notes) =>
+    notes.filter((note) => {
+      const text = document.createRange();
+      text.selectNodeContents(note);
+      const [name, box] = [text.getBoundingClientRect(), note.parentElement!.getBoundingClientRect()];
+      const line = note.getBoundingClientRect();
+      return (name.top + name.bottom) / 2 < line.bottom && name.right > box.right + 0.5;
+    }),
+  );
+  expect(cut).toEqual([]);
+});
+
 describe.each(Object.keys(SIZES) as (keyof typeof SIZES)[])('at the size of a %s', (size) => {
   test('the bar, the menu and the dialogs stay inside the screen, with every badge up', async () => {
     const { page } = await openApp({ size });
-    const outside = (selector: string) =>
-      page.$$eval(selector, (els) => {
-        const fits = ({ left, top, right, bottom }: DOMRect) =>
-          left >= 0 && top >= 0 && right <= innerWidth && bottom <= innerHeight;
-        return els.filter((el) => el.checkVisibility() && !fits(el.getBoundingClientRect())).map((el) => el.outerHTML);
-      });
-    await page.$$eval('.nav-save-badge, .nav-warn-badge', (badges) => {
-      for (const badge of badges) badge.classList.remove('hidden');
-    });
-    expect(await outside('#app-frame > nav *')).toEqual([]);
+    await raiseBadges(page);
+    expect(await outside(page, '#app-frame > nav *')).toEqual([]);
     const widths = await page.$$eval('#app-frame > nav button', (buttons) =>
       buttons.filter((button) => button.checkVisibility()).map((button) => button.getBoundingClientRect().width),
     );
     expect(Math.min(...widths)).toBeGreaterThanOrEqual(24);
     await page.tap('#app-menu-btn');
-    expect(await outside('#app-menu')).toEqual([]);
+    expect(await outside(page, '#app-menu')).toEqual([]);
     await page.tap('.app-menu-item:has-text("About")');
     await page.tap('text=Terms of use');
-    expect(await outside('.knob-dialog-box')).toEqual([]);
+    expect(await outside(page, '.knob-dialog-box')).toEqual([]);
     expect(await page.evaluate(() => document.documentElement.scrollWidth - innerWidth)).toBeLessThanOrEqual(0);
   });
 });
