@@ -121,13 +121,14 @@ describe('the packaged demo', () => {
     });
   });
 
-  it('is about as loud as records are in both patterns, and never clips', () => {
+  it('is about as loud as records are, its second pattern begins with a break, and nothing clips', () => {
     const { project } = demoStore();
-    for (const { id: currentSongPattern, name } of project.patterns) {
-      const { lufs, peakDb } = listen({ ...project, cursor: { ...project.cursor, currentSongPattern } }, 8);
-      expect(Math.abs(lufs + 14), name).toBeLessThan(1);
-      expect(peakDb, name).toBeLessThan(-0.9);
-    }
+    const [home, away] = project.patterns.map(({ id: currentSongPattern }) =>
+      listen({ ...project, cursor: { ...project.cursor, currentSongPattern } }, 8),
+    );
+    expect(Math.abs(home.lufs + 14)).toBeLessThan(1);
+    expect(home.lufs - away.lufs).toBeGreaterThan(3);
+    expect(Math.max(home.peakDb, away.peakDb)).toBeLessThan(-0.9);
   }, 60_000);
 });
 
