@@ -115,7 +115,8 @@ const PART_LN2 = Math.LN2 / PARTS;
 
 export function exp2At(io: Float64Array, at: number): void {
   const held = Math.min(1024, Math.max(LOWEST_POWER, io[at]));
-  const n = Math.floor(held);
+  // A whole number through and through: `Math.floor` would leave garbage behind.
+  const n = ((held - LOWEST_POWER) | 0) + LOWEST_POWER;
   const parts = (held - n) * PARTS;
   const k = parts | 0;
   const r = (parts - k) * PART_LN2;

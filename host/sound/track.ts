@@ -217,8 +217,8 @@ export class Track {
       for (let k = 0; k < voices.length; k++) if (voices[k].ending) voices[k].letGo();
       const from = this.done;
       const stripRests = this.stepStrips.length === 0 && !this.program.mods.movesStrip && this.dials.rest(SLOT_STRIP);
+      if (from > 0) this.moment(frame, beat, from);
       while (this.done < to) {
-        this.moment(frame, beat, this.done);
         const step = this.stepNow();
         const end = Math.min(to, (Math.floor(this.done / step) + 1) * step);
         // All that moves is worked out for the end of a stretch, and reached there in a straight line.

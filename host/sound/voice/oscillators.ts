@@ -97,8 +97,8 @@ export class Oscillators {
   private readonly fades = new Float64Array(OSCILLATORS);
   /** Tables of the oscillators that are plain waves in this stretch, whatever their copy; null for all others. */
   private readonly plain: (readonly Float32Array[] | null)[] = [null, null, null, null];
-  /** The oscillator that plays alone while `goOn` renders, and the tuning and bend it plays at; -1 for none. */
-  private alone = -1;
+  /** Whether `goOn` renders, and the tuning and bend at which it does. */
+  private steady = false;
   private tuning = 0;
   private bend = 0;
   private readonly fadeFrames: number;
@@ -133,7 +133,7 @@ export class Oscillators {
     seed: number,
   ): void {
     const { cyclic, noise, sampler, regions, unison, pitch } = this;
-    this.alone = -1;
+    this.steady = false;
     const copies = drum ? 1 : Math.min(unison.room, Math.floor(values[SLOT.unisonCount] + 0.5));
     this.stereo = copies > 1 && values[SLOT.unisonSpread] > 0;
     for (let k = 0; k < OSCILLATORS; k++) {
@@ -211,45 +211,45 @@ export class Oscillators {
   }
 
   /**
-   * Renders a voice of one plain wave whose values have not changed: it needs no look at any of them. Answers false for
-   * any other.
+   * Renders a voice of plain waves whose values have not changed: it needs no look at any of them. Answers false for any
+   * other.
    */
   goOn(values: Float64Array, from: number, to: number): boolean {
-    const { pitch, speeds, levels, shapes, entered } = this;
-    if (this.alone < 0 || pitch.tuning !== this.tuning || pitch.bend !== this.bend) {
-      this.alone = this.findAlone(values);
-      if (this.alone < 0) return false;
+    const { pitch, plain, speeds, levels, shapes, entered } = this;
+    if (!this.steady || pitch.tuning !== this.tuning || pitch.bend !== this.bend) {
+      this.steady = this.findSteady(values);
+      if (!this.steady) return false;
       this.tuning = pitch.tuning;
       this.bend = pitch.bend;
     }
-    const k = this.alone;
-    const door = this.doors[k];
-    run[RUN.speed] = run[RUN.speedTo] = speeds[k];
-    run[RUN.shape] = run[RUN.shapeTo] = shapes[k];
-    run[RUN.level] = run[RUN.levelTo] = levels[k];
-    chooseWave(this.types[k]);
-    renderWave(this.cyclic, k, doorsLeft[door], from, to);
-    for (let other = 0; other < entered.length; other++) entered[other] = other === door ? 1 : 0;
+    for (let door = 0; door < entered.length; door++) entered[door] = 0;
+    for (let k = OSCILLATORS - 1; k >= 0; k--) {
+      if (plain[k] === null) continue;
+      run[RUN.speed] = run[RUN.speedTo] = speeds[k];
+      run[RUN.shape] = run[RUN.shapeTo] = shapes[k];
+      run[RUN.level] = run[RUN.levelTo] = levels[k];
+      chooseWave(this.types[k]);
+      const left = doorsLeft[this.doors[k]];
+      const first = entered[this.doors[k]] === 0;
+      entered[this.doors[k]] = 1;
+      renderWave(this.cyclic, k, first ? left : wave, from, to);
+      if (!first) for (let n = from; n < to; n++) left[n] += wave[n];
+    }
     return true;
   }
 
-  /** The one oscillator that plays, if it is a plain wave that goes on as it did; -1 for anything else. */
-  private findAlone(values: Float64Array): number {
-    if (this.unison.copies > 1 || this.stereo || this.tap !== null || this.pitch.falling) return -1;
-    if (!this.standStill(values)) return -1;
-    let found = -1;
+  private findSteady(values: Float64Array): boolean {
+    if (this.unison.copies > 1 || this.stereo || this.tap !== null || this.pitch.falling) return false;
     for (let k = 0; k < OSCILLATORS; k++) {
-      if (this.plain[k] === null) continue;
-      if (found >= 0) return -1;
-      found = k;
+      if (this.plain[k] === null && this.types[k] !== OSC_TYPE_IDS.disabled) return false;
     }
-    return found;
+    return this.standStill(values);
   }
 
   /** Adds frames `from` to `to` to the doors, which the voice has emptied. `values` hold at the end of the stretch. */
   render(values: Float64Array, from: number, to: number): void {
     const { unison, pitch, entered } = this;
-    this.alone = -1;
+    this.steady = false;
     for (let door = 0; door < entered.length; door++) entered[door] = 0;
     unison.place(values);
     pitch.run(values, this.sounds, to - from);

@@ -37,7 +37,7 @@ const HEIGHT = 1;
 const LINES = 2;
 const CURVE = 3;
 
-/** A way through the cycle: from where to where, in how much of a frame, and how many frames ago it ended. */
+/** A way through the cycle: from where to where, how fast, and how many frames ago it ended. */
 const way = new Float64Array(4);
 const START = 0;
 const END = 1;
@@ -47,6 +47,7 @@ const SINCE = 3;
 /** A corner to be rounded: how many frames ago, its jump, and what its slope grows by in a frame. */
 const sharp = new Float64Array(3);
 
+/** Settles what the chosen wave is made of. */
 function makeWave(type: number): void {
   const shape = run[RUN.shapeTo];
   made.fill(0);
@@ -68,6 +69,7 @@ function makeWave(type: number): void {
   } else made[ROUND] = 1;
 }
 
+/** Finds its corners, the cycle bent as `bendCycle` has left it. */
 function bendWave(): void {
   halves[MEET] = bent[TURNING] / TABLE;
   halves[QUICK] = 0.5 / halves[MEET];
