@@ -10,6 +10,7 @@ import { pictureActions } from './calls/pictures';
 import { playActions } from './calls/play';
 import { previewActions } from './calls/previews';
 import { randomizeActions } from './calls/randomize';
+import { sampleActions } from './calls/samples';
 import { Sources } from './calls/sources';
 import { storeActions } from './calls/store';
 import { streamActions } from './calls/stream';
@@ -47,6 +48,7 @@ const sources = new Sources(descriptors);
 const sounds = new SoundStore(live.opened);
 const documents = new Documents(store, sounds);
 const files = live.opened.then((database) => database && new FileStore(database, descriptors));
+const renders = new RenderLink();
 const surroundings: Surroundings = { base: '', opened: null };
 
 function takeIn(): boolean {
@@ -72,7 +74,8 @@ door.services = {
     playActions(road, takeIn),
     midiActions(new MidiRig(store, door)),
     streamActions(new Stream(door, road)),
-    pictureActions(store, new RenderLink()),
+    pictureActions(store, renders),
+    sampleActions(store, sounds, renders, sources),
     documentActions(documents, store, descriptors, sources, () => door.tell('keepStorage')),
     previewActions(store, documents, sources),
     randomizeActions(store),

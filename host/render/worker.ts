@@ -1,20 +1,21 @@
 /** The render worker's entry: does what the engine worker asks of the studio, short jobs in between the long one. */
 import { type Ask, type JobName, Studio, type Told } from '../sound/studio';
+import { tools } from './tools';
 
 const bell = new MessageChannel();
 let heard: () => void = () => {};
 bell.port1.onmessage = () => heard();
 
 /** A message to ourselves comes behind all that have arrived by now. */
-const studio = new Studio(
-  () =>
-    new Promise((done) => {
-      heard = done;
-      bell.port2.postMessage(null);
-    }),
-);
+const listen = () =>
+  new Promise<void>((done) => {
+    heard = done;
+    bell.port2.postMessage(null);
+  });
+const studio = new Studio(listen, tools);
 
 const JOBS: ReadonlySet<JobName> = new Set<JobName>([
+  'takeSound',
   'previewRender',
   'previewOscs',
   'measureVoiceLevel',

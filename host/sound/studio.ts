@@ -8,6 +8,8 @@ import { previewOscs, previewRender } from './pictures';
 import { Player, RENDER_QUALITY, RENDER_SEED } from './player';
 import { SoundBank } from './samples';
 import type { SoloNote } from './solo';
+import type { Bytes, SoundTrouble } from './sound_file';
+import { type TakenSound, type Tools, takenSound } from './taken_sound';
 
 /** Frames between two looks at what else is asked. */
 const CHUNK = 4096;
@@ -26,7 +28,16 @@ export class Studio {
   private frames = 0;
 
   /** `listen` answers once everything that was asked meanwhile has been begun. */
-  constructor(private readonly listen: () => Promise<void>) {}
+  constructor(
+    private readonly listen: () => Promise<void>,
+    private readonly tools: Tools,
+  ) {}
+
+  // Sounds
+
+  takeSound(file: Bytes): Promise<TakenSound | SoundTrouble> {
+    return takenSound(file, this.tools);
+  }
 
   // Pictures and levels
 

@@ -4,6 +4,7 @@ import { readdirSync, readFileSync } from 'node:fs';
 import type { Page } from 'playwright-core';
 import { expect, inject, test } from 'vitest';
 import type { PelmatraApp } from '../../app/shell/app';
+import { tools } from '../../host/render/tools';
 import { Studio } from '../../host/sound/studio';
 import { demoStore } from '../../tools/demo/build';
 import { openApp } from '../app';
@@ -107,7 +108,7 @@ test('the browser renders the same bytes as Node, answers in between, and stops 
   const { page } = await openApp();
   const frames = 3 * RATE;
   const [{ id: pattern }] = demo.project.patterns;
-  const studio = new Studio(async () => {});
+  const studio = new Studio(async () => {}, tools);
   studio.open(RATE, demo.project);
   const length = studio.armPattern(pattern, null);
   const here = await studio.render(frames);

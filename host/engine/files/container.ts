@@ -4,8 +4,11 @@
  */
 import { FILE_SCHEMA_VERSION } from '../../../vocabulary';
 import { BYTES_PER_SAMPLE } from '../../sound/pcm';
+import type { Bytes } from '../../sound/sound_file';
+import { piecesOf } from '../../sound/taken_sound';
 import { type SoundEntry, soundBytes } from '../sounds/sound_store';
 import type { Reader, Writer } from './descriptors';
+import { blobOf } from './memory';
 
 const LETTERS = { project: 'J', kit: 'K', pattern: 'P', voice: 'V' } as const;
 export type FileKind = keyof typeof LETTERS;
@@ -44,20 +47,13 @@ export function summed(bytes: Uint8Array<ArrayBuffer>, sum = 0x811c9dc5): number
 
 // Writing
 
-async function writeBlock(out: Pick<Writer, 'write'>, tag: string, ...parts: Uint8Array<ArrayBuffer>[]): Promise<void> {
+async function writeHead(out: Pick<Writer, 'write'>, tag: string, length: number, sum: number): Promise<void> {
   const head = new Uint8Array(BLOCK_BYTES);
   head.set(encoder.encode(tag));
   const view = new DataView(head.buffer);
-  let length = 0;
-  let sum: number | undefined;
-  for (const part of parts) {
-    length += part.length;
-    sum = summed(part, sum);
-  }
   view.setUint32(4, length, true);
-  view.setUint32(8, sum ?? 0, true);
+  view.setUint32(8, sum, true);
   await out.write(head);
-  for (const part of parts) await out.write(part);
 }
 
 export async function writeDocument(out: Pick<Writer, 'write'>, kind: FileKind, document: string): Promise<void> {
@@ -67,20 +63,21 @@ export async function writeDocument(out: Pick<Writer, 'write'>, kind: FileKind, 
   head.set(encoder.encode(MAGIC + LETTERS[kind]));
   new DataView(head.buffer).setUint16(4, FILE_SCHEMA_VERSION, true);
   await out.write(head);
-  await writeBlock(out, 'DOC ', text);
+  await writeHead(out, 'DOC ', text.length, summed(text));
+  await out.write(text);
 }
 
-export async function writeSound(
-  out: Pick<Writer, 'write'>,
-  sound: CarriedSound,
-  audio: Uint8Array<ArrayBuffer>,
-): Promise<void> {
+export async function writeSound(out: Pick<Writer, 'write'>, sound: CarriedSound, audio: Bytes): Promise<void> {
   const { hash, name, rate, channels, frames, format } = sound;
   const line = encoder.encode(JSON.stringify({ hash, name: name.slice(0, 1000), rate, channels, frames, format }));
   const padded = new Uint8Array(line.length + 4 - (line.length % 4)).fill(0x20);
   padded.set(line);
   padded[padded.length - 1] = 0x0a;
-  await writeBlock(out, 'SND ', padded, audio);
+  let sum = summed(padded);
+  for await (const piece of piecesOf(audio, PIECE)) sum = summed(piece, sum);
+  await writeHead(out, 'SND ', padded.length + audio.size, sum);
+  await out.write(padded);
+  for await (const piece of piecesOf(audio, PIECE)) await out.write(piece);
 }
 
 // Reading
@@ -100,7 +97,7 @@ export interface FileContents {
 
 export interface SoundInFile extends CarriedSound {
   /** Null when it is damaged. */
-  audio(): Promise<Uint8Array<ArrayBuffer> | null>;
+  audio(): Promise<Bytes | null>;
 }
 
 export type Unread = 'foreign' | 'newer' | 'damaged';
@@ -153,15 +150,11 @@ async function soundIn(reader: Reader, block: Block): Promise<SoundInFile | null
   return {
     ...line,
     async audio() {
-      // A cut file promises more than it has; it must not take the memory for it.
+      // A cut file promises more than it has.
       if (block.at + block.length > reader.size) return null;
-      const audio = new Uint8Array(block.length - end);
+      const audio = await blobOf(reader, block.at + end, block.length - end);
       let sum = summed(start.subarray(0, end));
-      for (let at = 0; at < audio.length; at += PIECE) {
-        const piece = await reader.read(block.at + end + at, Math.min(PIECE, audio.length - at));
-        sum = summed(piece, sum);
-        audio.set(piece, at);
-      }
+      for await (const piece of piecesOf(audio, PIECE)) sum = summed(piece, sum);
       return sum === block.sum ? audio : null;
     },
   };

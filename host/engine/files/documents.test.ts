@@ -17,7 +17,8 @@ describe('a file', () => {
       dropped: [],
       lost: [],
     });
-    expect(await sounds.audio(hash)).toEqual(audio);
+    const stored = await sounds.audio(hash);
+    expect(stored && new Uint8Array(await stored.arrayBuffer())).toEqual(audio);
   });
 
   it('of a project gives back the same document and no question about changes', async () => {

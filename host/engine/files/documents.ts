@@ -3,7 +3,7 @@
  * gets one sentence; a sound that cannot come along is named, and the rest comes without it.
  */
 import type { Project, SoundRef } from '../../../vocabulary';
-import { soundHash } from '../sounds/sound_hash';
+import { soundHash } from '../../sound/taken_sound';
 import { type SoundStore, soundBytes } from '../sounds/sound_store';
 import type { Loaded } from '../store/load';
 import { kitPart, patternPart, voiceIn, voicePart } from '../store/parts';
@@ -74,6 +74,8 @@ class Tally {
   }
 }
 
+const sha256 = (bytes: Uint8Array<ArrayBuffer>) => crypto.subtle.digest('SHA-256', bytes);
+
 export class Documents {
   constructor(
     private readonly store: ProjectStore,
@@ -106,7 +108,7 @@ export class Documents {
         const entry = await this.sounds.entry(ref.hash);
         const audio = entry && (await this.sounds.audio(ref.hash));
         if (!entry) lost.push(lostSound(ref, 'missing'));
-        else if (audio?.length !== soundBytes(entry)) lost.push(lostSound(ref, 'damaged'));
+        else if (audio?.size !== soundBytes(entry)) lost.push(lostSound(ref, 'damaged'));
         else await writeSound(file, { ...entry, ...ref }, audio);
       }
       await out?.close();
@@ -144,7 +146,7 @@ export class Documents {
     if (await this.sounds.entry(hash)) return null;
     if (!sound) return 'missing';
     const audio = await sound.audio().catch(() => null);
-    if (!audio || (await soundHash(sound, audio)) !== hash) return 'damaged';
+    if (!audio || (await soundHash(sound, audio, sha256)) !== hash) return 'damaged';
     const { rate, channels, frames, format } = sound;
     try {
       await this.sounds.keep({ hash, rate, channels, frames, format, at: Date.now() }, audio);

@@ -18,6 +18,17 @@ export function blobReader(blob: Blob): Reader {
   };
 }
 
+const PIECE = 2 ** 20;
+
+/** A stretch of a file where other threads can read it too. Each piece is the browser's as soon as it is read. */
+export async function blobOf(reader: Reader, from = 0, length = reader.size - from): Promise<Blob> {
+  const pieces: Blob[] = [];
+  for (let at = 0; at < length; at += PIECE) {
+    pieces.push(new Blob([await reader.read(from + at, Math.min(PIECE, length - at))]));
+  }
+  return new Blob(pieces);
+}
+
 /** Gathers what is written. */
 export class MemoryWriter implements Writer {
   private readonly pieces: Uint8Array<ArrayBuffer>[] = [];

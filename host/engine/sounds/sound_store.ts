@@ -2,15 +2,13 @@
  * Audio on this device, each sound once, under the hash of what it plays. A project names its sounds by hash; files carry
  * them from device to device as they lie here.
  */
-import { BYTES_PER_SAMPLE, type SoundFormat } from '../../sound/pcm';
+import { BYTES_PER_SAMPLE } from '../../sound/pcm';
+import type { Bytes } from '../../sound/sound_file';
+import type { AudioShape } from '../../sound/taken_sound';
 import type { Database } from '../live/database';
 
-export interface SoundEntry {
+export interface SoundEntry extends AudioShape {
   readonly hash: string;
-  readonly rate: number;
-  readonly channels: number;
-  readonly frames: number;
-  readonly format: SoundFormat;
   /** When it came, in ms. */
   readonly at: number;
 }
@@ -21,7 +19,7 @@ export function soundBytes({ channels, frames, format }: Pick<SoundEntry, 'chann
 
 export class SoundStore {
   /** Where the browser keeps nothing, sounds last as long as the page. */
-  private readonly memory = new Map<string, { readonly entry: SoundEntry; readonly audio: Uint8Array<ArrayBuffer> }>();
+  private readonly memory = new Map<string, { readonly entry: SoundEntry; readonly audio: Bytes }>();
 
   constructor(private readonly database: Promise<Database | null>) {}
 
@@ -36,13 +34,14 @@ export class SoundStore {
     return (await database.readAll<SoundEntry>('sounds')).map(({ value }) => value);
   }
 
-  async audio(hash: string): Promise<Uint8Array<ArrayBuffer> | undefined> {
+  /** Only a hold on it: the bytes are read where they are needed. */
+  async audio(hash: string): Promise<Bytes | undefined> {
     const database = await this.database;
-    return database ? database.read<Uint8Array<ArrayBuffer>>('audio', hash) : this.memory.get(hash)?.audio;
+    return database ? database.read<Blob>('audio', hash) : this.memory.get(hash)?.audio;
   }
 
   /** Answers once it is durable; throws the storage's own reason when there is no room. */
-  async keep(entry: SoundEntry, audio: Uint8Array<ArrayBuffer>): Promise<void> {
+  async keep(entry: SoundEntry, audio: Bytes): Promise<void> {
     const database = await this.database;
     if (!database) return void this.memory.set(entry.hash, { entry, audio });
     await database.write(['sounds', 'audio'], (stores) => {

@@ -1,0 +1,69 @@
+/**
+ * A sound file turned into what the device keeps: its samples, and the hash that names them. One audio from two files, of
+ * whatever depth, is one sound. It goes through in pieces, so that a long one never stands in memory whole.
+ */
+import { BYTES_PER_SAMPLE, decodedPcm, isKept, keptFormat, keptPcm, type SoundFormat } from './pcm';
+import { type Bytes, readSoundFile, type SoundTrouble } from './sound_file';
+
+/** What a browser and Node each have of their own. */
+export interface Tools {
+  /** SHA-256. */
+  digest(bytes: Uint8Array<ArrayBuffer>): Promise<ArrayBuffer>;
+  joined(parts: (Uint8Array<ArrayBuffer> | Bytes)[]): Bytes;
+}
+
+export interface AudioShape {
+  readonly rate: number;
+  readonly channels: number;
+  readonly frames: number;
+  readonly format: SoundFormat;
+}
+
+export interface TakenSound extends AudioShape {
+  readonly hash: string;
+  readonly audio: Bytes;
+  /** Frames in a cycle, where the file says that it is a wavetable. */
+  readonly cycle: number | null;
+}
+
+/** Samples that are worked on at a time. */
+const PIECE = 2 ** 18;
+
+export async function* piecesOf(bytes: Bytes, step: number): AsyncGenerator<Uint8Array<ArrayBuffer>> {
+  for (let at = 0; at < bytes.size; at += step) {
+    yield new Uint8Array(await bytes.slice(at, Math.min(bytes.size, at + step)).arrayBuffer());
+  }
+}
+
+export async function soundHash(
+  { rate, channels, format }: Omit<AudioShape, 'frames'>,
+  audio: Bytes,
+  digest: Tools['digest'],
+): Promise<string> {
+  const digests = [new Uint8Array(new Float64Array([rate, channels]).buffer)];
+  for await (const piece of piecesOf(audio, PIECE * BYTES_PER_SAMPLE[format])) {
+    digests.push(new Uint8Array(await digest(new Uint8Array(decodedPcm(piece, format).buffer))));
+  }
+  const all = new Uint8Array(digests.reduce((length, part) => length + part.length, 0));
+  let at = 0;
+  for (const part of digests) {
+    all.set(part, at);
+    at += part.length;
+  }
+  return Array.from(new Uint8Array(await digest(all)), (byte) => byte.toString(16).padStart(2, '0')).join('');
+}
+
+export async function takenSound(file: Bytes, tools: Tools): Promise<TakenSound | SoundTrouble> {
+  const found = await readSoundFile(file);
+  if (typeof found === 'string') return found;
+  const { rate, channels, frames, at, code, cycle } = found;
+  const written = file.slice(at, at + frames * channels * code.bytes);
+  let audio = written;
+  if (!isKept(code)) {
+    const parts: Bytes[] = [];
+    for await (const piece of piecesOf(written, PIECE * code.bytes)) parts.push(tools.joined([keptPcm(piece, code)]));
+    audio = tools.joined(parts);
+  }
+  const shape = { rate, channels, frames, format: keptFormat(code) };
+  return { ...shape, hash: await soundHash(shape, audio, tools.digest), audio, cycle };
+}
