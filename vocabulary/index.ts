@@ -15,6 +15,7 @@ export * from './modulators';
 export * from './oscillators';
 export * from './params';
 export * from './records';
+export * from './region';
 export * from './scales';
 export * from './sync';
 export * from './tapers';

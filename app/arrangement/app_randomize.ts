@@ -4,6 +4,7 @@
 import type { PatternId, TrackId } from '../../vocabulary';
 import type { RandomAnswer, RandomKind, RandomSettings } from '../engine/actions/previews';
 import type { Location } from '../files/file_store';
+import { SAMPLE_EXTS } from '../samples/sample_words';
 import { installMixin, type PelmatraApp } from '../shell/app';
 import { FILE_PRESETS } from '../shell/file_kinds';
 import { createEl } from '../ui';
@@ -38,7 +39,7 @@ interface TableFile {
 }
 type Candidates = (which: string) => Promise<readonly TableFile[]>;
 
-const SOUND_FILE = /\.(wav|aif|aiff|aifc)$/i;
+const isSound = (name: string) => SAMPLE_EXTS.some((ext) => name.toLowerCase().endsWith(ext));
 
 export class AppRandomize {
   _randomizeStepsDialog(this: PelmatraApp, pattern: PatternId, track: TrackId): Promise<void> {
@@ -240,7 +241,7 @@ export class AppRandomize {
       const listed = await store.list(root, sub).catch(() => null);
       if (!listed?.ok) return [];
       for (const { name, isDir } of listed.entries) {
-        if (!isDir && SOUND_FILE.test(name)) found.set(JSON.stringify([root.id, sub, name]), { root, sub, name });
+        if (!isDir && isSound(name)) found.set(JSON.stringify([root.id, sub, name]), { root, sub, name });
       }
       return listed.entries.filter(({ isDir }) => isDir).map(({ name }) => `${sub}/${name}`);
     };

@@ -54,6 +54,11 @@ import type { AppModTargets } from '../modulation/app_mod_targets';
 import type { AppModulation } from '../modulation/app_modulation';
 import type { AppModulators } from '../modulation/app_modulators';
 import type { AppVoiceGraph } from '../modulation/app_voice_graph';
+import type { AppSampleEditor } from '../samples/app_sample_editor';
+import type { AppSampleGestures } from '../samples/app_sample_gestures';
+import type { AppSampleMarks } from '../samples/app_sample_marks';
+import type { AppSampleSurfaces } from '../samples/app_sample_surfaces';
+import type { AppSamples } from '../samples/app_samples';
 import type { AppDrawer } from '../sidebar/app_drawer';
 import type { AppKitFx } from '../sidebar/app_kit_fx';
 import type { AppPatternView } from '../sidebar/app_pattern_view';
@@ -256,6 +261,11 @@ export interface PelmatraApp
     AppAutomation,
     AppLaneEditor,
     AppVoiceGraph,
+    AppSamples,
+    AppSampleSurfaces,
+    AppSampleMarks,
+    AppSampleGestures,
+    AppSampleEditor,
     AppMidi,
     AppCtrlDialogs,
     AppMidiRig,

@@ -18,6 +18,7 @@ import type {
   MidiRig,
   OscPictures,
   SamplePreviewState,
+  SampleStatus,
   VoicePicture,
 } from '../engine/audio_engine_plugin';
 import type { NativeAudioEngine } from '../engine/audio_native';
@@ -28,6 +29,9 @@ import type { XrunWindow } from '../lifecycle/meters';
 import type { DryStarts } from '../lifecycle/notices';
 import type { CopiedMod } from '../modulation/app_mod_targets';
 import type { GraphView } from '../modulation/app_voice_graph';
+import type { SampleEditState, SnapMode } from '../samples/app_sample_editor';
+import type { MarkDrag } from '../samples/app_sample_marks';
+import type { WaveAnswer } from '../samples/wave';
 import { type DenseStep, PAD_COUNT } from '../store/compose';
 import type { Timer } from '../store/fields';
 import type { CurveNode } from '../ui/curve_geometry';
@@ -97,14 +101,22 @@ export class PreferenceFields {
   midiRig: MidiRig | null = null;
 }
 
-export class SamplePreviewFields {
+export class SampleFields {
+  /** What the engine last said about the project's sounds; no view of the store carries it. */
+  readonly _samplesStatus = {
+    rows: null as readonly SampleStatus[] | null,
+    /** How many questions were sent: only the newest is listened to. */
+    asked: 0,
+    pending: false,
+    retry: null as Timer | null,
+  };
   samplePreview: SamplePreviewState | null = null;
   _samplePreviewWatchers = new Set<(state: SamplePreviewState | null) => void>();
   _samplePreviewAsked = 0;
   /** Keeps the starts and their file hand-overs in order. */
   _samplePreviewOpens: Promise<unknown> = Promise.resolve();
   /** By track id, a colon and the oscillator's number. */
-  _samplePreviewAnswers = new Map<string, unknown>();
+  _samplePreviewAnswers = new Map<string, WaveAnswer | null>();
 }
 
 export class HealthFields {
@@ -248,12 +260,14 @@ export class EditorFields {
   _envCurveRedraws: Redraw[] = [];
   _adsrShapes: { readonly svg: SVGSVGElement; readonly want: () => void }[] = [];
   _adsrShapeMemo = new Map<string, readonly CurveNode[]>();
-  _sampleEditState: { track: TrackId; osc: number } | null = null;
+  _sampleEditState: SampleEditState | null = null;
   _sampleEditContextKey: string | null = null;
   _sampleEditRedraws: Redraw[] = [];
-  _sampleEditDrag: object | null = null;
+  _sampleEditDrag: MarkDrag | null = null;
   /** Where a dragged marker lands: under the finger, on the nearest zero crossing, or on the nearest onset. */
-  _sampleEditSnap: 'off' | 'zero' | 'transient' = 'zero';
+  _sampleEditSnap: SnapMode = 'zero';
+  /** Whether a press on the sheet's controls still waits for its click. */
+  _sampleSheetPressed: () => boolean = () => false;
   /** The pointer that holds Play. */
   _sampleAuditionHeld: number | null = null;
   _sampleAuditionSent = false;
@@ -360,7 +374,7 @@ export class ViewFields {
 export function viewFields() {
   return {
     ...new PreferenceFields(),
-    ...new SamplePreviewFields(),
+    ...new SampleFields(),
     ...new HealthFields(),
     ...new TransportFields(),
     ...new GridFields(),

@@ -9,7 +9,7 @@ import type { CcConfig } from '../ui/value_dialog';
 import { installMixin } from './app';
 
 /** Controls that are not drawn, or inert, because their action is not built: a button that does nothing is worse. */
-const NOT_DRAWN: ReadonlySet<string> = new Set(['Settings', 'Sample', 'Wavetable']);
+const NOT_DRAWN: ReadonlySet<string> = new Set(['Settings']);
 
 /** Asked by whoever draws a control that the list may name, or a command whose member may still be one of these. */
 export function isBuilt(control: string): boolean {
@@ -68,22 +68,6 @@ export class AppLater {
   _openReportDialog(_incident?: Incident | null): void {}
   _reportRecovered(_changes: number): void {}
   _reportFellBackToPrev(): void {}
-
-  // Samples
-  _onSamplePreview(_state: unknown): void {}
-  _refreshSamplesViews(): void {}
-  _sampleEditSync(): void {}
-  _sampleKeyMoved(_name: string): void {}
-  _exitSampleEdit(): void {}
-  _refreshSampleEditor(): void {}
-  _closeSampleEditor(): void {}
-  _sampleEditTarget(): object | null {
-    return null;
-  }
-  _mountSampleMainArea(_container: HTMLElement): void {}
-  _sampleSheetOnScreen(): boolean {
-    return false;
-  }
 }
 
 installMixin(AppLater);

@@ -172,7 +172,11 @@ export class AppSidebar {
    */
   _sidebarInHand(this: PelmatraApp, sidebar: HTMLElement): boolean {
     if (this._sidebarSubject !== this._sidebarSubjectNow()) return false;
-    return this._sidebarPressed() || sidebar.querySelector('.knob-grabbed, .sb-range-held') !== null;
+    if (this._sidebarPressed() || this._sampleSheetPressed()) return true;
+    // Upright, some of a sample's controls stand on its sheet.
+    return [sidebar, document.querySelector('.sample-sheet')].some((panel) =>
+      panel?.querySelector('.knob-grabbed, .sb-range-held'),
+    );
   }
 
   _bindSidebarPress(this: PelmatraApp): void {

@@ -19,7 +19,9 @@ export class AppVoiceForm {
     }
     const form = new VoiceForm(this, host, ctx);
     drawOutput(form);
-    for (let n = 1; n <= OSC_COUNT; n++) mkOscSection(form, n, oscModOptions(n));
+    const sheet = this._sampleSheetRows(ctx);
+    for (let n = 1; n <= OSC_COUNT; n++) mkOscSection(form, n, oscModOptions(n), sheet);
+    if (sheet) sheet.el.scrollTop = sheet.scroll;
     renderFilter(form, 'Filter 1', 'filter');
     renderShaper(form);
     renderFilter(form, 'Filter 2', 'filter2');

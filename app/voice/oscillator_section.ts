@@ -1,17 +1,9 @@
 // One of a voice's four oscillators: the controls that its type and the track's pitch give it.
 
 import { ACYCLIC_OSC_TYPES, OSC_MOD_KINDS } from '../../vocabulary';
-import { isBuilt } from '../shell/later';
-import {
-  midiNoteName,
-  type Option,
-  OSC_SEND_OPTS,
-  OSC_TYPE_OPTS,
-  oscModOf,
-  PAD_LFO_TARGET_MAP,
-  type SelectButton,
-  textEl,
-} from '../ui';
+import type { SampleSheetRows } from '../samples/app_sample_editor';
+import { midiNoteName, type Option, OSC_SEND_OPTS, OSC_TYPE_OPTS, oscModOf, PAD_LFO_TARGET_MAP, textEl } from '../ui';
+import { SampleSection } from './sample_section';
 import type { VoiceForm, VoiceKnobOptions } from './voice_form';
 
 const ROOT_NOTE_LABELS = Array.from({ length: 128 }, (_, note) => `${midiNoteName(note)} (${note})`);
@@ -26,17 +18,31 @@ const SHAPING: readonly (readonly [label: string, suffix: string, min: number, m
   ['Feedback', 'Feedback', 0, 1],
 ];
 
-/** `modOpts`: what Mod offers; null for the carrier, which is always on and modulates nothing. */
-export function mkOscSection(form: VoiceForm, n: number, modOpts: readonly Option[] | null): void {
+/**
+ * `modOpts`: what Mod offers; null for the carrier, which is always on and modulates nothing. `sheet`: where the controls
+ * of one oscillator's region stand while its sample is on a sheet.
+ */
+export function mkOscSection(
+  form: VoiceForm,
+  n: number,
+  modOpts: readonly Option[] | null,
+  sheet: SampleSheetRows | null,
+): void {
   const key = (suffix: string) => `osc${n}${suffix}`;
   const uses = (suffix: string) => form.active.has(key(suffix));
   const section = form.mkSection(`Oscillator ${n}`);
   const types = modOpts ? OSC_TYPE_OPTS : OSC_TYPE_OPTS.filter(([type]) => type !== 'disabled');
-  form.headerControl(section, offerBuilt(form.mkShapingSelect('Type', key('Type'), types, section)));
+  form.headerControl(section, form.mkShapingSelect('Type', key('Type'), types, section));
   if (!uses('Gain')) return;
 
   const type = form.val(key('Type'));
+  const isTable = type === 'wavetable';
+  const sample = isTable || type === 'pcm' ? new SampleSection(form, n, isTable) : null;
+  const regionHost = type === 'pcm' && sheet?.osc === n ? sheet.el : section;
+  sample?.mkSamplePick(section);
+  if (isTable) sample?.mkFrame(section);
   form.mkSelect('Send to', key('Send'), OSC_SEND_OPTS, section);
+  if (uses('Reverse')) sample?.mkReverse(regionHost);
   if (uses('FixedPitch')) form.mkFixedPitch(key('FixedPitch'), section, () => form.redraw());
 
   const first = form.mkRow(section);
@@ -57,18 +63,13 @@ export function mkOscSection(form: VoiceForm, n: number, modOpts: readonly Optio
     const row = form.mkRow(section);
     for (const [label, suffix, min, max] of shaping) form.mkKnob(row, label, min, max, key(suffix));
   }
+  if (uses('Start')) sample?.mkRegion(regionHost, regionHost === section ? first : form.mkRow(regionHost));
   if (uses('FreqEnvEnable')) drawFreqEnvelope(form, section, key);
   if (modOpts) drawModulation(form, section, n, modOpts);
 }
 
 /** "C4" on the knob, "C4 (60)" in its list. */
 const rootFace: VoiceKnobOptions = { labels: ROOT_NOTE_LABELS, format: midiNoteName };
-
-/** Types that cannot be set up yet are shown, so that a project which has one reads right. */
-function offerBuilt(select: SelectButton): SelectButton {
-  for (const option of select.options) option.disabled = !isBuilt(option.text);
-  return select;
-}
 
 function drawFreqEnvelope(form: VoiceForm, section: Element, key: (suffix: string) => string): void {
   const body = form.ledSection(section, 'Frequency envelope', key('FreqEnvEnable'));

@@ -2,7 +2,7 @@
  * A voice's four oscillators and their unison copies. The highest renders first, so that whatever it does to a lower one
  * is ready in time; each then enters the voice through its own door.
  */
-import { ACYCLIC_OSC_TYPES, OSC_TYPE_IDS } from '../../../vocabulary/index';
+import { ACYCLIC_OSC_TYPES, OSC_TYPE_IDS, type Region, resolveRegion } from '../../../vocabulary/index';
 import { exp2, hash32 } from '../maths';
 import type { Sound, Wavetable } from '../samples';
 import { OSC, OSC_STRIDE, SLOT } from '../slots';
@@ -38,7 +38,6 @@ import { addWave, CyclicState, chooseWave, markRestarts, renderBentWave, renderW
 import { centre, fold } from './fold';
 import { NoiseState, renderNoise } from './noise';
 import { OSCILLATORS, Pitch } from './pitch';
-import { type Region, resolveRegion } from './region';
 import { renderSample, SamplerState } from './sampler';
 import { renderSyncedWave } from './synced';
 import { Unison } from './unison';

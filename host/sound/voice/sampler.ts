@@ -2,11 +2,10 @@
  * Plays a sound from memory: a stretch of it, forwards or backwards, once or in a loop whose seam is blended on both
  * sides. Played faster, it is read from copies that were halved in rate, so that nothing folds back.
  */
-import { OSC_LOOP_IDS } from '../../../vocabulary/index';
+import { OSC_LOOP_IDS, type Region } from '../../../vocabulary/index';
 import { log2 } from '../maths';
 import { SOUND_PAD, type Sound } from '../samples';
 import { BLOCK, RUN, run } from './buffers';
-import type { Region } from './region';
 
 /** A region that ends inside the sound is let down over so many frames, or every cut would click. */
 const EDGE = 32;

@@ -1,5 +1,6 @@
-/** The stretch of a sound that an oscillator plays and the loop in it, in source frames, fractions and all. */
-import { OSC_LOOP_IDS } from '../../../vocabulary/index';
+// The stretch of a sound that a Sample oscillator plays and the loop in it, in source frames, fractions and all: the
+// same sum for what is heard and for what is drawn.
+import { OSC_LOOP_IDS } from './params';
 
 export interface Region {
   lo: number;
