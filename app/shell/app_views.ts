@@ -52,8 +52,11 @@ export class AppViews {
     if (next !== 'sequencer') this._closeSidebar();
     this._applyViewVisibility();
     if (next === 'song') this._renderSongView();
-    else if (next === 'settings') this._renderMidiSetup();
-    else if (next === 'help') this._renderHelp(byId('help-view'));
+    else if (next === 'settings') {
+      // Here devices are looked for: the list asks for leave to see them, and their arrival draws the screen again.
+      this._refreshMidiDevices();
+      this._renderMidiSetup();
+    } else if (next === 'help') this._renderHelp(byId('help-view'));
   }
 
   /** Whatever the way out, nothing that the Settings screen subscribed outlives it. */

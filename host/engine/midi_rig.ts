@@ -4,9 +4,10 @@
  */
 import { CC_TAKEOVER_IDS, MIDI_IN_ROUTE_IDS } from '../../vocabulary';
 import type { Door } from './door';
+import type { MidiDevice } from './midi/wiring';
 import { isRecord } from './store/reader';
 import type { ProjectStore } from './store/store';
-import { RIG_DEFAULTS, type Rig } from './store/views';
+import { RIG_DEFAULTS, type Rig, type SyncDevice } from './store/views';
 
 const PER_TRACK = '@perTrack';
 
@@ -21,13 +22,6 @@ const oneOf =
   (names: readonly string[]): Check =>
   (value) =>
     names.includes(value as string) ? value : undefined;
-
-interface SyncDevice {
-  readonly stableId: string;
-  readonly sendClock: boolean;
-  readonly sendTransport: boolean;
-  readonly delayMs: number;
-}
 
 function syncDevice(value: unknown): SyncDevice | undefined {
   if (!isRecord(value) || typeof value.stableId !== 'string' || !value.stableId) return undefined;
@@ -57,27 +51,40 @@ const KEYS: { readonly [key: string]: Check } = {
   midiSyncDevices: (value) => (Array.isArray(value) ? value.map(syncDevice).filter(Boolean) : undefined),
 };
 
-interface Device {
+/** A device as the page reports it. */
+interface Found {
   readonly name: string;
   readonly manufacturer: string;
   readonly inputs: number;
   readonly outputs: number;
+  readonly blocked: boolean;
 }
 
 export class MidiRig {
-  private rig: Rig = RIG_DEFAULTS;
-  private devices: readonly Device[] = [];
+  rig: Rig = RIG_DEFAULTS;
+  devices: readonly MidiDevice[] = [];
+  /** Told when the rig or the devices are others. */
+  onMoved: () => void = () => {};
   /** Numbers of this run by name and maker: a device that returns is the same. */
   private readonly numbers = new Map<string, number>();
+  private listed = false;
 
   constructor(
     private readonly store: ProjectStore,
-    door: Door,
+    private readonly door: Door,
   ) {
-    door.on('midiDevices', (devices: readonly Device[]) => {
-      this.devices = devices;
+    door.on('midiDevices', (found: readonly Found[]) => {
+      this.devices = found.map((device) => this.known(device));
+      this.onMoved();
       door.push('setMidiDeviceListener', null);
     });
+  }
+
+  private known({ name, manufacturer, inputs, outputs, blocked }: Found): MidiDevice {
+    const key = `${manufacturer}\n${name}`;
+    const id = this.numbers.get(key) ?? this.numbers.size + 1;
+    this.numbers.set(key, id);
+    return { id, key, name, stableId: `midi:${name}`, manufacturer, inputs, outputs, sendBlocked: blocked };
   }
 
   /** Applies what fits and answers the whole rig. */
@@ -100,18 +107,18 @@ export class MidiRig {
         if (held !== undefined) next[key] = held;
       }
     }
-    this.rig = next as Rig;
+    this.rig = next as unknown as Rig;
     this.store.setRig(this.rig, perTrack);
+    this.onMoved();
     return this.rig;
   }
 
+  /** The list at the start asks nobody; a later one is for somebody who looks for devices. */
   rows(): object[] {
-    return this.devices.map(({ name, manufacturer, inputs, outputs }) => {
-      const key = `${manufacturer}\n${name}`;
-      const id = this.numbers.get(key) ?? this.numbers.size + 1;
-      this.numbers.set(key, id);
-      const maker = manufacturer ? { manufacturer } : {};
-      return { id, name, stableId: `midi:${name}`, ...maker, inputs, outputs, sendBlocked: false };
-    });
+    if (this.listed) this.door.tell('wantMidi');
+    this.listed = true;
+    return this.devices.map(({ key: _, manufacturer, ...device }) =>
+      manufacturer ? { ...device, manufacturer } : device,
+    );
   }
 }

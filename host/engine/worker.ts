@@ -21,6 +21,7 @@ import { Documents } from './files/documents';
 import { FileStore } from './files/file_store';
 import { tidy } from './live/housekeeping';
 import { LiveFile } from './live/live_file';
+import { Midi } from './midi/midi';
 import { MidiRig } from './midi_rig';
 import { RenderLink } from './render_link';
 import { SoundStore } from './sounds/sound_store';
@@ -72,7 +73,7 @@ door.services = {
     storeActions(store),
     liveActions(live, store, road),
     playActions(road, takeIn),
-    midiActions(new MidiRig(store, door)),
+    midiActions(new Midi(door, store, new MidiRig(store, door))),
     streamActions(new Stream(door, road)),
     pictureActions(store, renders),
     sampleActions(store, sounds, renders, sources),

@@ -8,10 +8,11 @@ import { StreamPort } from './stream_port';
 
 const bridge = new Bridge(new Worker(engineUrl, { type: 'module', name: 'engine' }));
 bridge.notice('start', { cleanEnd: takeCleanEnd(), base: document.baseURI });
-bridge.serve(new StreamPort(bridge).orders);
+const stream = new StreamPort(bridge);
+bridge.serve(stream.orders);
+bridge.serve(new MidiPort(bridge, stream).orders);
 // Asked for a second time, a browser answers as before.
 bridge.serve({ keepStorage: () => navigator.storage?.persist?.() });
-new MidiPort(bridge);
 
 const platform = new Platform(bridge);
 Object.defineProperty(globalThis, 'pelmatraHost', { value: platform });

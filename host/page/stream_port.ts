@@ -4,6 +4,7 @@
  */
 import workletUrl from '../worklet/worklet.ts?worker&url';
 import type { Bridge } from './bridge';
+import { FrameClock } from './frame_clock';
 
 export interface StreamWish {
   readonly latency: AudioContextLatencyCategory | number;
@@ -25,6 +26,7 @@ export class StreamPort {
   private node: AudioWorkletNode | null = null;
   /** Whether sound should run: not while a hidden page has paused it. */
   private wanted = true;
+  private clock = new FrameClock();
 
   constructor(private readonly bridge: Bridge) {
     for (const gesture of GESTURES) {
@@ -40,6 +42,7 @@ export class StreamPort {
       const context = createContext(wish);
       if (!context) return 0;
       this.context = context;
+      this.clock = new FrameClock();
       this.wanted = true;
       context.onstatechange = () => this.reportFacts();
       void this.connect(context, wish);
@@ -58,6 +61,16 @@ export class StreamPort {
     routeStream: (output: string) => this.context?.setSinkId?.(output),
     muteStream: (silent: boolean) => this.mute(silent),
   };
+
+  /** When each frame of the stream is heard, by the page's clock; null while none runs. */
+  readClock(): ((frame: number) => number) | null {
+    const { context, clock } = this;
+    if (context?.state !== 'running') return null;
+    const { contextTime, performanceTime } = context.getOutputTimestamp();
+    if (performanceTime && contextTime) clock.read(contextTime, performanceTime);
+    else clock.read(context.currentTime - (context.outputLatency || 0), performance.now());
+    return (frame) => clock.at(frame / context.sampleRate);
+  }
 
   private async connect(context: SinkContext, { output, silent }: StreamWish): Promise<void> {
     // Both ends exist before the audio thread does: what is said meanwhile waits in the channel, in order.

@@ -89,8 +89,32 @@ function movedViews(before: Project, after: Project): string[] {
   return moved;
 }
 
+/** What a device gets that follows the transport. */
+export interface SyncDevice {
+  readonly stableId: string;
+  readonly sendClock: boolean;
+  readonly sendTransport: boolean;
+  readonly delayMs: number;
+}
+
 /** What the `midi` view shows beside the project's own choice, and what the host keeps of the device. */
-export type Rig = { readonly rigInputId: string; readonly rigOutputId: string; readonly [name: string]: unknown };
+export interface Rig {
+  readonly rigInputId: string;
+  readonly rigOutputId: string;
+  /** Milliseconds. */
+  readonly midiLatencyComp: number;
+  /** Seconds that modulated controllers go on after the last note. */
+  readonly midiCcTail: number;
+  /** Messages a second, for each control. */
+  readonly midiCcRate: number;
+  readonly ccTakeover: string;
+  readonly midiInRoute: string;
+  readonly midiClockInId: string;
+  readonly midiProgramChangeInId: string;
+  readonly midiReceiveClock: boolean;
+  readonly midiReceiveStartStop: boolean;
+  readonly midiSyncDevices: readonly SyncDevice[];
+}
 
 export const RIG_DEFAULTS: Rig = {
   rigInputId: '',
