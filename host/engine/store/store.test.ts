@@ -7,6 +7,7 @@ import { readDocument } from './load';
 import { kitPart, opened, patternPart, voicePart, withKitFrom, withPatternFrom } from './parts';
 import { ProjectStore, replayed } from './store';
 import { documentText } from './texts';
+import { RIG_DEFAULTS } from './views';
 
 type Fields = Record<string, unknown>;
 
@@ -150,7 +151,7 @@ describe('history', () => {
     const bench = new Bench();
     bench.store.checkpoint();
     bench.cell('createStep', { step: 0, ...note });
-    bench.store.setRig({ rigInputId: '', rigOutputId: '' }, { in: true, out: false });
+    bench.store.setRig(RIG_DEFAULTS, { in: true, out: false });
     bench.store.undo();
     expect(bench.project.perTrackMidi.in).toBe(true);
   });
