@@ -61,6 +61,10 @@ await inPage('sound in the browser', async (page) => {
   const { benchBesideNodes, benchLive } = await import(file);
   return [...(await benchBesideNodes(page, readFileSync(file, 'utf8'))), ...(await benchLive(page))];
 });
+await inPage('storage', async (page) => {
+  const maker = await bundleTs('tools/bench/storage_maker.ts');
+  return (await importTs('tools/bench/storage.ts')).benchStorage(page, readFileSync(maker, 'utf8'));
+});
 await inPage('grid', async (page) => (await importTs('tools/bench/grid.ts')).benchGrid(page));
 await inPage('song and rolls', async (page) => (await importTs('tools/bench/song.ts')).benchSong(page));
 await inPage('lists', async (page) => (await importTs('tools/bench/lists.ts')).benchLists(page));

@@ -39,6 +39,8 @@ function filled({ patterns, kits, tracks, cells }: Size): ProjectStore {
   return store;
 }
 
+export const largeProject = (): ProjectStore => filled(LARGE);
+
 function milliseconds(run: (at: number) => void, runs = RUNS): number {
   const times = upTo(runs, (at) => {
     const start = performance.now();

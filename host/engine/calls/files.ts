@@ -9,6 +9,9 @@ import { openPreset } from '../files/presets';
 
 const ROOT = { uri: 'browser', label: 'This browser' };
 
+/** Bytes that cross as text: a browser's texts end at half a gigabyte. */
+const CROSSING_MAX = 380e6;
+
 /** What the page knows better than a worker. */
 export interface Surroundings {
   /** Address of the page: what comes with the app lies beside it. */
@@ -52,6 +55,7 @@ export function fileStoreActions(
     treeReadBytes: on(async (store, folder, name) => {
       const reader = await store.read(placeOf(folder, name));
       try {
+        if (reader.size > CROSSING_MAX) throw new FileTrouble('IO', 'This file is too large to be handed over.');
         return { b64: bytesToB64(await reader.read(0, reader.size)) };
       } finally {
         reader.close();

@@ -60,7 +60,7 @@ export class Contents {
   /** Nothing names these bytes any more. A failure costs only room, until the next sweep. */
   async drop(id: ContentId): Promise<void> {
     if (this.reading.has(id)) return void this.dropped.add(id);
-    await this.database.write(['chunks'], ({ chunks }) => chunks.delete(chunksOf(id))).catch(warn);
+    await this.database.write(['chunks'], ({ chunks }) => chunks.delete(chunksOf(id)), 'relaxed').catch(warn);
   }
 
   /** Removes what ended tabs have left half written. */
@@ -77,6 +77,8 @@ const warn = (error: unknown) => console.warn('[files]', error);
 export class ContentWriter implements Writer {
   size = 0;
   closed = false;
+  /** A piece found no room: the file can never be whole. */
+  private broken = false;
   private pending = new Uint8Array(CHUNK);
 
   constructor(
@@ -113,18 +115,22 @@ export class ContentWriter implements Writer {
   }
 
   async close(): Promise<void> {
-    if (this.closed) return;
+    if (this.closed || this.broken) return;
     const rest = this.size % CHUNK;
     if (rest) await this.put(Math.floor(this.size / CHUNK), this.pending.slice(0, rest));
     this.closed = true;
     this.pending = new Uint8Array();
   }
 
-  private put(index: number, chunk: Uint8Array): Promise<void> {
-    return this.database.write(['chunks'], ({ chunks }) => void chunks.put(chunk, [this.id, index]));
+  private async put(index: number, chunk: Uint8Array): Promise<void> {
+    // A disk that had to settle each piece would take ten times as long; what a power cut leaves out, the reader finds.
+    const step = ({ chunks }: { readonly chunks: IDBObjectStore }) => chunks.put(chunk, [this.id, index]);
+    this.broken = true;
+    await this.database.write(['chunks'], step, 'relaxed');
+    this.broken = false;
   }
 
   private mustBeOpen(): void {
-    if (this.closed) throw new Error('This file is closed.');
+    if (this.closed || this.broken) throw new Error('This file is closed.');
   }
 }

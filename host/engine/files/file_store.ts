@@ -16,6 +16,7 @@ export interface FileEntry {
 
 /** Under its folder and its name. A folder has no content. */
 interface Row {
+  readonly name: string;
   readonly size: number;
   readonly modified: number;
   readonly content: ContentId | null;
@@ -79,10 +80,8 @@ export class FileStore {
 
   async list(folder: string): Promise<FileEntry[]> {
     const path = checkedFolder(folder);
-    const rows = await this.database.readAll<Row>('files', IDBKeyRange.bound([path], [path, []]));
-    return rows.map(({ key, value: { size, modified, content } }) => {
-      return { name: (key as string[])[1], isDir: content === null, size, modified };
-    });
+    const rows = await this.database.values<Row>('files', IDBKeyRange.bound([path], [path, []]));
+    return rows.map(({ name, size, modified, content }) => ({ name, isDir: content === null, size, modified }));
   }
 
   async makeFolder(path: string): Promise<void> {
@@ -155,8 +154,8 @@ export class FileStore {
 
   /** Frees the room of files that an ended tab was still writing. */
   async sweep(): Promise<void> {
-    const rows = await this.database.readAll<Row>('files');
-    await this.contents.sweep(new Set(rows.flatMap(({ value: { content } }) => content ?? [])));
+    const rows = await this.database.values<Row>('files');
+    await this.contents.sweep(new Set(rows.flatMap(({ content }) => content ?? [])));
   }
 
   private take([folder]: Place, staged: string): Staged | undefined {
@@ -183,7 +182,7 @@ export class FileStore {
       await ensured(files, foldersOf(place[0]));
       earlier = await asPromise<Row | undefined>(files.get([...place]));
       if (earlier?.content === null) throw new FileTrouble('IO', `There is a folder called "${place[1]}" already.`);
-      files.put({ size, modified: Date.now(), content: id } satisfies Row, [...place]);
+      files.put({ name: place[1], size, modified: Date.now(), content: id } satisfies Row, [...place]);
     });
     if (earlier?.content) void this.contents.drop(earlier.content);
   }
@@ -195,6 +194,6 @@ async function ensured(files: IDBObjectStore, folders: readonly Place[]): Promis
   for (const folder of folders) {
     const row = await asPromise<Row | undefined>(files.get([...folder]));
     if (row?.content) throw new FileTrouble('IO', `There is a file called "${folder[1]}" already.`);
-    if (!row) files.put({ size: 0, modified: Date.now(), content: null } satisfies Row, [...folder]);
+    if (!row) files.put({ name: folder[1], size: 0, modified: Date.now(), content: null } satisfies Row, [...folder]);
   }
 }

@@ -72,6 +72,11 @@ export class Database {
     return keys.map((key, at) => ({ key, value: values[at] }));
   }
 
+  /** Values alone, in the order of their keys. */
+  async values<T>(name: StoreName, range?: IDBKeyRange): Promise<T[]> {
+    return asPromise((await this.reach()).transaction(name).objectStore(name).getAll(range));
+  }
+
   /** Keys alone, in their order. */
   async keys(name: StoreName, range?: IDBKeyRange): Promise<IDBValidKey[]> {
     return asPromise((await this.reach()).transaction(name).objectStore(name).getAllKeys(range));
