@@ -6,6 +6,8 @@ import type { Database } from '../live/database';
 import type { Reader, Writer } from './descriptors';
 
 const CHUNK = 2 ** 20;
+/** Pieces that go to the storage and come from it together: each way there takes longer than the piece itself. */
+const GROUP = 8;
 /** Bytes without a name belong to a tab that ended while it wrote, unless another one is writing them now. */
 const ABANDONED = 24 * 3600_000;
 
@@ -26,13 +28,14 @@ export class Contents {
 
   reader(id: ContentId, size: number): Reader {
     this.reading.set(id, (this.reading.get(id) ?? 0) + 1);
-    let held: readonly [number, Uint8Array] | undefined;
+    let held: readonly [group: number, chunks: readonly Uint8Array[]] | undefined;
     const chunk = async (index: number): Promise<Uint8Array> => {
-      if (held?.[0] === index) return held[1];
-      const bytes = await this.database.read<Uint8Array>('chunks', [id, index]);
-      if (!bytes) throw new Error('A part of this file is missing.');
-      held = [index, bytes];
-      return bytes;
+      const group = Math.floor(index / GROUP);
+      if (held?.[0] !== group) {
+        const range = IDBKeyRange.bound([id, group * GROUP], [id, group * GROUP + GROUP - 1]);
+        held = [group, await this.database.values<Uint8Array>('chunks', range)];
+      }
+      return held[1][index % GROUP] ?? missing();
     };
     return {
       size,
@@ -41,7 +44,7 @@ export class Contents {
         for (let done = 0; done < bytes.length; ) {
           const from = at + done;
           const part = (await chunk(Math.floor(from / CHUNK))).subarray(from % CHUNK).subarray(0, bytes.length - done);
-          if (!part.length) throw new Error('A part of this file is missing.');
+          if (!part.length) missing();
           bytes.set(part, done);
           done += part.length;
         }
@@ -72,6 +75,10 @@ export class Contents {
   }
 }
 
+function missing(): never {
+  throw new Error('A part of this file is missing.');
+}
+
 const warn = (error: unknown) => console.warn('[files]', error);
 
 export class ContentWriter implements Writer {
@@ -79,7 +86,8 @@ export class ContentWriter implements Writer {
   closed = false;
   /** A piece found no room: the file can never be whole. */
   private broken = false;
-  private pending = new Uint8Array(CHUNK);
+  /** Pieces that the storage has not got yet, or not as they are now. */
+  private held = new Map<number, Uint8Array<ArrayBuffer>>();
 
   constructor(
     private readonly database: Database,
@@ -87,50 +95,56 @@ export class ContentWriter implements Writer {
   ) {}
 
   async write(bytes: Uint8Array<ArrayBuffer>): Promise<void> {
-    this.mustBeOpen();
-    for (let done = 0; done < bytes.length; ) {
-      const at = this.size % CHUNK;
-      const part = bytes.subarray(done, done + CHUNK - at);
-      this.pending.set(part, at);
-      this.size += part.length;
-      done += part.length;
-      if (this.size % CHUNK === 0) await this.put(this.size / CHUNK - 1, this.pending);
-    }
+    await this.lay(bytes, this.size);
   }
 
   async rewrite(at: number, bytes: Uint8Array<ArrayBuffer>): Promise<void> {
-    this.mustBeOpen();
     if (at + bytes.length > this.size) throw new RangeError('Only what stands there already can be written over.');
-    for (let done = 0; done < bytes.length; ) {
-      const from = at + done;
-      const index = Math.floor(from / CHUNK);
-      const isPending = index === Math.floor(this.size / CHUNK);
-      const chunk = isPending ? this.pending : await this.database.read<typeof bytes>('chunks', [this.id, index]);
-      if (!chunk) throw new Error('A part of this file is missing.');
-      const part = bytes.subarray(done, done + CHUNK - (from % CHUNK));
-      chunk.set(part, from % CHUNK);
-      if (!isPending) await this.put(index, chunk);
-      done += part.length;
-    }
+    await this.lay(bytes, at);
   }
 
   async close(): Promise<void> {
     if (this.closed || this.broken) return;
-    const rest = this.size % CHUNK;
-    if (rest) await this.put(Math.floor(this.size / CHUNK), this.pending.slice(0, rest));
+    const last = Math.floor(this.size / CHUNK);
+    const rest = this.held.get(last);
+    if (rest) this.held.set(last, rest.slice(0, this.size % CHUNK));
+    await this.store();
     this.closed = true;
-    this.pending = new Uint8Array();
   }
 
-  private async put(index: number, chunk: Uint8Array): Promise<void> {
-    // A disk that had to settle each piece would take ten times as long; what a power cut leaves out, the reader finds.
-    const step = ({ chunks }: { readonly chunks: IDBObjectStore }) => chunks.put(chunk, [this.id, index]);
+  private async lay(bytes: Uint8Array<ArrayBuffer>, start: number): Promise<void> {
+    if (this.closed || this.broken) throw new Error('This file is closed.');
+    for (let done = 0; done < bytes.length; ) {
+      const at = start + done;
+      const chunk = await this.chunk(Math.floor(at / CHUNK));
+      const part = bytes.subarray(done, done + CHUNK - (at % CHUNK));
+      chunk.set(part, at % CHUNK);
+      done += part.length;
+      this.size = Math.max(this.size, at + part.length);
+      // The last one may still grow.
+      if (this.held.size > GROUP) await this.store(Math.floor(this.size / CHUNK));
+    }
+  }
+
+  private async chunk(index: number): Promise<Uint8Array<ArrayBuffer>> {
+    let chunk = this.held.get(index);
+    if (!chunk) {
+      const isNew = index * CHUNK >= this.size;
+      chunk = isNew ? new Uint8Array(CHUNK) : await this.database.read<typeof chunk>('chunks', [this.id, index]);
+      this.held.set(index, chunk ?? missing());
+    }
+    return chunk ?? missing();
+  }
+
+  private async store(but?: number): Promise<void> {
+    const ready = [...this.held].filter(([index]) => index !== but);
+    const step = ({ chunks }: { readonly chunks: IDBObjectStore }) => {
+      for (const [index, chunk] of ready) chunks.put(chunk, [this.id, index]);
+    };
     this.broken = true;
+    // A disk that had to settle each time would take far longer; what a power cut leaves out, the reader finds.
     await this.database.write(['chunks'], step, 'relaxed');
     this.broken = false;
-  }
-
-  private mustBeOpen(): void {
-    if (this.closed || this.broken) throw new Error('This file is closed.');
+    for (const [index] of ready) this.held.delete(index);
   }
 }
