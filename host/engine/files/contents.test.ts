@@ -8,8 +8,10 @@ test('a long file reads as it was written, with its head written over at the end
   const database = {
     write: async (_: unknown, step: (stores: object) => void) => step({ chunks }),
     read: async (_: unknown, key: unknown[]) => pieces.get(key.join())?.slice(),
-    values: async (_: unknown, [[id, from], [, to]]: [[string, number], [string, number]]) =>
-      Array.from({ length: to - from + 1 }, (_, more) => pieces.get([id, from + more].join())).filter(Boolean),
+    readAll: async (_: unknown, [[id, from], [, to]]: [[string, number], [string, number]]) =>
+      Array.from({ length: to - from + 1 }, (_, more) => [id, from + more])
+        .map((key) => ({ key, value: pieces.get(key.join()) }))
+        .filter(({ value }) => value),
   };
   vi.stubGlobal('IDBKeyRange', { bound: (...ends: unknown[]) => ends });
   const contents = new Contents(database as unknown as Database);
@@ -28,4 +30,7 @@ test('a long file reads as it was written, with its head written over at the end
   expect(Buffer.compare(await reader.read(0, reader.size), whole)).toBe(0);
   expect(await reader.read(8 * 2 ** 20 - 1, 3)).toEqual(whole.slice(8 * 2 ** 20 - 1, 8 * 2 ** 20 + 2));
   expect(await reader.read(whole.length - 2, 100)).toEqual(whole.slice(-2));
+
+  pieces.delete([writer.id, 4].join());
+  await expect(reader.read(0, reader.size)).rejects.toThrow('missing');
 });

@@ -28,14 +28,19 @@ export class Contents {
 
   reader(id: ContentId, size: number): Reader {
     this.reading.set(id, (this.reading.get(id) ?? 0) + 1);
-    let held: readonly [group: number, chunks: readonly Uint8Array[]] | undefined;
+    let from = 0;
+    let held: readonly Uint8Array[] = [];
     const chunk = async (index: number): Promise<Uint8Array> => {
-      const group = Math.floor(index / GROUP);
-      if (held?.[0] !== group) {
-        const range = IDBKeyRange.bound([id, group * GROUP], [id, group * GROUP + GROUP - 1]);
-        held = [group, await this.database.values<Uint8Array>('chunks', range)];
+      if (index < from || index >= from + held.length) {
+        // Whoever reads on gets more at a time than one who only looks here and there.
+        const count = held.length && index === from + held.length ? GROUP : 1;
+        const range = IDBKeyRange.bound([id, index], [id, index + count - 1]);
+        const found = await this.database.readAll<Uint8Array>('chunks', range);
+        // Behind a lost piece none stands where it should.
+        held = found.filter(({ key }, at) => (key as [ContentId, number])[1] === index + at).map(({ value }) => value);
+        from = index;
       }
-      return held[1][index % GROUP] ?? missing();
+      return held[index - from] ?? missing();
     };
     return {
       size,
@@ -51,7 +56,7 @@ export class Contents {
         return bytes;
       },
       close: () => {
-        held = undefined;
+        held = [];
         const left = (this.reading.get(id) ?? 1) - 1;
         if (left) this.reading.set(id, left);
         else this.reading.delete(id);
