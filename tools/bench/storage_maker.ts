@@ -4,9 +4,10 @@ import { Documents } from '../../host/engine/files/documents';
 import { FileStore, placeOf } from '../../host/engine/files/file_store';
 import { MemoryWriter } from '../../host/engine/files/memory';
 import { Database } from '../../host/engine/live/database';
-import { soundHash } from '../../host/engine/sounds/sound_hash';
 import { SoundStore } from '../../host/engine/sounds/sound_store';
 import { withPickedSound } from '../../host/engine/store/parts';
+import { tools } from '../../host/render/tools';
+import { soundHash } from '../../host/sound/taken_sound';
 import { largeProject } from './store';
 
 const SOUNDS = 10;
@@ -22,9 +23,9 @@ export async function placeLargeProject(name: string): Promise<void> {
       state = Math.imul(state, 1664525) + 1013904223;
       return state;
     });
-    const audio = new Uint8Array(noise.buffer);
+    const audio = new Blob([noise]);
     const shape = { rate: 44100, channels: 2, frames: FRAMES, format: 'int16' } as const;
-    const hash = await soundHash(shape, audio);
+    const hash = await soundHash(shape, audio, tools.digest);
     await sounds.keep({ ...shape, hash, at }, audio);
     const track = store.project.kits[kit].order[at];
     store.land((project) => withPickedSound(project, track, 1, { hash, name: `Sound ${at}.wav` }));
