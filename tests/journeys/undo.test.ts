@@ -92,8 +92,8 @@ test('an undo or redo that takes the last track away leaves a panel that works',
   await drawn(page);
   await fingers.tap(page.locator('.seq-pad-btn[data-pad="0"]'));
   await drawn(page);
-  expect(await page.locator('#sidebar .sb-tab').allTextContents()).toEqual(['Track', 'Synth']);
+  expect(await page.locator('#sidebar .sb-tab-btn').allTextContents()).toEqual(['Track', 'Synth']);
   await fingers.tap(page.locator('#undo-btn'));
-  await expect.poll(() => page.locator('#sidebar .sb-tab').allTextContents()).toContain('Pattern');
-  expect(await page.locator('#sidebar .sb-tab').first().isVisible()).toBe(true);
+  await expect.poll(() => page.locator('#sidebar .sb-tab-btn').allTextContents()).toContain('Pattern');
+  expect(await page.locator('#sidebar .sb-tab-btn').first().isVisible()).toBe(true);
 });
