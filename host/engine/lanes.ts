@@ -27,6 +27,7 @@ export const LANES = {
   ],
   pictures: ['previewRender', 'previewOscs', 'measureVoiceLevel'],
   samplePreview: ['samplePreviewStart'],
+  waveforms: ['samplePeaks', 'sampleZeroCrossing', 'sampleOnsets'],
   sharing: ['shareReport'],
 } as const;
 

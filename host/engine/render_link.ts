@@ -7,17 +7,28 @@ interface Waiting {
   failed(error: Error): void;
 }
 
+/** Jobs that play the project's sounds. */
+const PLAYING: ReadonlySet<JobName> = new Set<JobName>(['previewRender', 'previewOscs', 'measureVoiceLevel', 'open']);
+
 export class RenderLink {
+  /** Tells a worker that has just started what it has to know before its first job. */
+  onStart: () => void = () => {};
+  /** Answers once the worker knows where all sounds lie that the project plays. */
+  soundsKnown: () => Promise<unknown> = async () => {};
   private worker: Worker | null = null;
   private readonly waiting = new Map<number, Waiting>();
   private last = 0;
 
   ask<N extends JobName>(name: N, ...args: Parameters<Jobs[N]>): Promise<Awaited<ReturnType<Jobs[N]>>> {
     return new Promise((done, failed) => {
-      const id = ++this.last;
-      this.waiting.set(id, { done: done as (value: unknown) => void, failed });
-      this.worker ??= this.start();
-      this.worker.postMessage([id, name, args] satisfies Ask);
+      const begin = () => {
+        const worker = this.worker ?? this.start();
+        const id = ++this.last;
+        this.waiting.set(id, { done: done as (value: unknown) => void, failed });
+        worker.postMessage([id, name, args] satisfies Ask);
+      };
+      if (PLAYING.has(name)) void this.soundsKnown().then(begin);
+      else begin();
     });
   }
 
@@ -36,6 +47,8 @@ export class RenderLink {
       this.waiting.clear();
       for (const { failed } of waiting) failed(new Error(message || 'The render worker could not start.'));
     };
+    this.worker = worker;
+    this.onStart();
     return worker;
   }
 }

@@ -24,6 +24,7 @@ import { LiveFile } from './live/live_file';
 import { Midi } from './midi/midi';
 import { MidiRig } from './midi_rig';
 import { RenderLink } from './render_link';
+import { Residency } from './sounds/residency';
 import { SoundStore } from './sounds/sound_store';
 import { ProjectStore } from './store/store';
 import { Stream } from './stream';
@@ -50,6 +51,7 @@ const sounds = new SoundStore(live.opened);
 const documents = new Documents(store, sounds);
 const files = live.opened.then((database) => database && new FileStore(database, descriptors));
 const renders = new RenderLink();
+const residency = new Residency(sounds, renders, road);
 const surroundings: Surroundings = { base: '', opened: null };
 
 function takeIn(): boolean {
@@ -64,6 +66,7 @@ store.onChange(({ gen, after, origin }) => {
   const replaced = origin.kind === 'load';
   // An edit moves what it names; everything else may have moved under any knob.
   road.stage(after, gen, replaced, origin.kind !== 'edit' && origin.kind !== 'reflect' && origin.kind !== 'record');
+  residency.follow(after);
   door.push('setStoreChangeListener', gen);
 });
 
@@ -76,7 +79,7 @@ door.services = {
     midiActions(new Midi(door, store, new MidiRig(store, door))),
     streamActions(new Stream(door, road)),
     pictureActions(store, renders),
-    sampleActions(store, sounds, renders, sources),
+    sampleActions(store, sounds, residency, renders, sources),
     documentActions(documents, store, descriptors, sources, () => door.tell('keepStorage')),
     previewActions(store, documents, sources),
     randomizeActions(store),

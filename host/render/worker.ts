@@ -1,4 +1,5 @@
 /** The render worker's entry: does what the engine worker asks of the studio, short jobs in between the long one. */
+import { memoryIn } from '../sound/samples';
 import { type Ask, type JobName, Studio, type Told } from '../sound/studio';
 import { tools } from './tools';
 
@@ -16,6 +17,8 @@ const studio = new Studio(listen, tools);
 
 const JOBS: ReadonlySet<JobName> = new Set<JobName>([
   'takeSound',
+  'offerSound',
+  'buildSound',
   'previewRender',
   'previewOscs',
   'measureVoiceLevel',
@@ -30,17 +33,11 @@ const JOBS: ReadonlySet<JobName> = new Set<JobName>([
   'cancel',
 ]);
 
-/** Long sounds move to the asker instead of being copied. */
-function buffersOf(value: unknown): Transferable[] {
-  const parts = value instanceof Float32Array ? [value] : Object.values(value ?? {});
-  return parts.flatMap((part) => (part instanceof Float32Array ? [part.buffer as ArrayBuffer] : []));
-}
-
 addEventListener('message', async ({ data: [id, name, args] }: MessageEvent<Ask>) => {
   try {
     if (!JOBS.has(name)) throw new Error(`The studio knows no "${name}".`);
     const value = await (studio[name] as (...args: readonly unknown[]) => unknown)(...args);
-    postMessage([id, value, null] satisfies Told, { transfer: buffersOf(value) });
+    postMessage([id, value, null] satisfies Told, { transfer: memoryIn(value) });
   } catch (error) {
     postMessage([id, null, error instanceof Error ? error.message : String(error)] satisfies Told);
   }

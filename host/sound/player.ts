@@ -180,8 +180,8 @@ export class Player {
         this.told = false;
         return;
       case 'sound':
+        this.core.sounds.drop(order.hash);
         if (order.sound) this.core.sounds.put(order.hash, order.sound);
-        else this.core.sounds.drop(order.hash);
         for (const { frame, table } of order.tables) this.core.sounds.putTable(order.hash, frame, table);
         this.core.resolveSounds();
         return;

@@ -137,7 +137,8 @@ function usedSlots(params: ParamMap, place: number, extra: number): Uint8Array {
   return used;
 }
 
-function soundOf(params: ParamMap, osc: number): string {
+/** Content hash of what an oscillator reads, "" for none. Oscillators count from 0. */
+export function soundOf(params: ParamMap, osc: number): string {
   const hash = ownValue(params, `osc${osc + 1}Sample`);
   return typeof hash === 'string' ? hash : '';
 }
@@ -145,7 +146,8 @@ function soundOf(params: ParamMap, osc: number): string {
 /** No table holds more frames. */
 const LONGEST_CYCLE = SAMPLE_TABLE_MAX_BYTES / 4;
 
-function cycleOf(params: ParamMap, osc: number): number {
+/** Frames of a wavetable's cycle. */
+export function cycleOf(params: ParamMap, osc: number): number {
   const frame = numberOf(ownValue(params, `osc${osc + 1}Frame`) ?? Number.NaN);
   return Number.isFinite(frame) && frame >= 1 ? Math.min(LONGEST_CYCLE, Math.floor(frame + 0.5)) : OSC_FRAME_DEFAULT;
 }

@@ -34,11 +34,9 @@ for (let i = 1; i <= TAPS; i += 2) {
   halfBand[i] = (sin(x) / x / 2) * (0.5 + 0.5 * cos((Math.PI * i) / (TAPS + 2)));
 }
 
-function halved(source: Float32Array): Float32Array {
-  const frames = source.length - 2 * SOUND_PAD;
-  const count = Math.floor((frames + 1) / 2);
-  const half = new Float32Array(count + 2 * SOUND_PAD);
-  for (let i = 0; i < count; i++) {
+/** Fills in a stretch of the copy at half the rate. */
+function halve(source: Float32Array, half: Float32Array, from: number, to: number): void {
+  for (let i = from; i < to; i++) {
     const middle = SOUND_PAD + 2 * i;
     let sum = 0.5 * source[middle];
     for (let k = 1; k <= TAPS; k += 2) {
@@ -48,25 +46,50 @@ function halved(source: Float32Array): Float32Array {
     }
     half[SOUND_PAD + i] = sum;
   }
-  return half;
 }
 
-function copiesOf(channel: Float32Array): Float32Array[] {
-  const padded = new Float32Array(channel.length + 2 * SOUND_PAD);
-  for (let i = 0; i < channel.length; i++) padded[SOUND_PAD + i] = Number.isFinite(channel[i]) ? channel[i] : 0;
-  const copies: Float32Array[] = [padded];
-  while (copies.length < 8 && copies[copies.length - 1].length > 64) copies.push(halved(copies[copies.length - 1]));
+/** Frames that are halved at a stretch. */
+const STRETCH = 2 ** 18;
+
+/** The copies of one side; between two stretches of the work somebody else may have a turn. */
+function* copying(padded: Float32Array): Generator<void, Float32Array[]> {
+  const copies = [padded];
+  for (let source = padded; copies.length < 8 && source.length > 64; source = copies[copies.length - 1]) {
+    const frames = Math.floor((source.length - 2 * SOUND_PAD + 1) / 2);
+    const half = new Float32Array(frames + 2 * SOUND_PAD);
+    for (let at = 0; at < frames; at += STRETCH) {
+      halve(source, half, at, Math.min(frames, at + STRETCH));
+      yield;
+    }
+    copies.push(half);
+  }
   return copies;
+}
+
+/** Room for a channel, to be filled from `SOUND_PAD` on. */
+export function paddedChannel(frames: number): Float32Array<ArrayBuffer> {
+  return new Float32Array(frames + 2 * SOUND_PAD);
+}
+
+/** Makes a sound of one or two filled channels, in steps. */
+export function* makingSound(padded: readonly Float32Array[], rate: number): Generator<void, Sound> {
+  const left = yield* copying(padded[0]);
+  const right = padded.length > 1 ? yield* copying(padded[1]) : null;
+  return { rate, frames: padded[0].length - 2 * SOUND_PAD, left, right };
 }
 
 /** From one or two decoded channels; any further ones are left out. */
 export function makeSound(channels: readonly Float32Array[], rate: number): Sound {
-  return {
-    rate,
-    frames: channels[0].length,
-    left: copiesOf(channels[0]),
-    right: channels.length > 1 ? copiesOf(channels[1]) : null,
-  };
+  const padded = channels.slice(0, 2).map((channel) => {
+    const room = paddedChannel(channel.length);
+    room.set(channel, SOUND_PAD);
+    return room;
+  });
+  const making = makingSound(padded, rate);
+  for (;;) {
+    const { done, value } = making.next();
+    if (done) return value;
+  }
 }
 
 function powerAtLeast(n: number): number {
@@ -141,6 +164,12 @@ export function cubic(a: number, b: number, c: number, d: number, u: number): nu
   return b + 0.5 * u * (c - a + u * (2 * a - 5 * b + 4 * c - d + u * (3 * (b - c) + d - a)));
 }
 
+/** All sample memory in a value, so that it moves to another thread instead of being copied. */
+export function memoryIn(value: unknown): ArrayBuffer[] {
+  if (ArrayBuffer.isView(value)) return [value.buffer as ArrayBuffer];
+  return typeof value === 'object' && value !== null ? Object.values(value).flatMap(memoryIn) : [];
+}
+
 /** The sounds that tracks may play, by content hash. */
 export class SoundBank {
   private readonly sounds = new Map<string, Sound>();
@@ -169,20 +198,12 @@ export class SoundBank {
     return this.listed.has(hash) ? (this.sounds.get(hash) ?? null) : null;
   }
 
-  /** A table built elsewhere, so that staging need not build it. */
+  /** Tables are made elsewhere: it takes far longer than a block lasts. */
   putTable(hash: string, frame: number, table: Wavetable | null): void {
     this.tables.set(`${hash}:${frame}`, table);
   }
 
   table(hash: string, frame: number): Wavetable | null {
-    if (!this.listed.has(hash)) return null;
-    const key = `${hash}:${frame}`;
-    const known = this.tables.get(key);
-    if (known !== undefined) return known;
-    const sound = this.sound(hash);
-    if (!sound) return null;
-    const made = makeWavetable(sound, frame);
-    this.tables.set(key, made);
-    return made;
+    return this.listed.has(hash) ? (this.tables.get(`${hash}:${frame}`) ?? null) : null;
   }
 }

@@ -34,14 +34,26 @@ const CHUNKS_MAX = 1024;
 const RATE_MAX = 2 ** 24;
 const CYCLE_BYTES = 64;
 
-const viewOf = async (file: Bytes, at: number, length: number) =>
-  new DataView(await file.slice(at, at + length).arrayBuffer());
+/** Where most files have all that is read here: one look at it spares many. */
+const START = 2 ** 12;
+
+/** A file whose start is in memory already. */
+interface Opened {
+  readonly file: Bytes;
+  readonly start: ArrayBuffer;
+}
+
+async function viewOf({ file, start }: Opened, at: number, length: number): Promise<DataView> {
+  if (at + length <= start.byteLength) return new DataView(start, at, length);
+  return new DataView(await file.slice(at, at + length).arrayBuffer());
+}
 
 function textIn(view: DataView, at = 0, length = view.byteLength - at): string {
   return String.fromCharCode(...new Uint8Array(view.buffer, view.byteOffset + at, length));
 }
 
-export async function readSoundFile(file: Bytes): Promise<SoundFile | SoundTrouble> {
+export async function readSoundFile(bytes: Bytes): Promise<SoundFile | SoundTrouble> {
+  const file = { file: bytes, start: await bytes.slice(0, START).arrayBuffer() };
   const head = await viewOf(file, 0, 12);
   if (head.byteLength < 12) return 'foreign';
   const form = textIn(head, 0, 4) + textIn(head, 8, 4);
@@ -50,9 +62,9 @@ export async function readSoundFile(file: Bytes): Promise<SoundFile | SoundTroub
   return 'foreign';
 }
 
-async function chunksOf(file: Bytes, little: boolean): Promise<ReadonlyMap<string, Chunk>> {
+async function chunksOf(file: Opened, little: boolean): Promise<ReadonlyMap<string, Chunk>> {
   const chunks = new Map<string, Chunk>();
-  for (let at = 12, count = 0; at + 8 <= file.size && count < CHUNKS_MAX; count++) {
+  for (let at = 12, count = 0; at + 8 <= file.file.size && count < CHUNKS_MAX; count++) {
     const head = await viewOf(file, at, 8);
     const tag = textIn(head, 0, 4);
     const length = head.getUint32(4, little);
@@ -62,7 +74,7 @@ async function chunksOf(file: Bytes, little: boolean): Promise<ReadonlyMap<strin
   return chunks;
 }
 
-async function readWav(file: Bytes, little: boolean): Promise<SoundFile | SoundTrouble> {
+async function readWav(file: Opened, little: boolean): Promise<SoundFile | SoundTrouble> {
   const chunks = await chunksOf(file, little);
   const format = chunks.get('fmt ');
   const data = chunks.get('data');
@@ -80,7 +92,7 @@ async function readWav(file: Bytes, little: boolean): Promise<SoundFile | SoundT
   const text = states ? textIn(await viewOf(file, states.at, Math.min(states.length, CYCLE_BYTES))) : '';
   const cycle = Number(/^<!>([1-9]\d{0,6})/.exec(text)?.[1] ?? 0) || null;
   const frames = Math.floor(data.length / (bytes * channels));
-  return checked(file, { rate: view.getUint32(4, little), channels, frames, at: data.at, code, cycle }, data);
+  return checked(file.file, { rate: view.getUint32(4, little), channels, frames, at: data.at, code, cycle }, data);
 }
 
 /** Ways to write samples in an AIFC file: the kind, and whether the lowest byte comes first. */
@@ -97,7 +109,7 @@ const AIFC_CODES: { readonly [tag: string]: readonly [kind: SampleCode['kind'], 
   FL64: ['float', false, 8],
 };
 
-async function readAiff(file: Bytes): Promise<SoundFile | SoundTrouble> {
+async function readAiff(file: Opened): Promise<SoundFile | SoundTrouble> {
   const chunks = await chunksOf(file, false);
   const common = chunks.get('COMM');
   if (!common) return 'damaged';
@@ -116,7 +128,7 @@ async function readAiff(file: Bytes): Promise<SoundFile | SoundTrouble> {
   if (start.byteLength < 4) return 'damaged';
   // Behind the offset stands the size of a block, which nobody uses.
   const at = data.at + 8 + start.getUint32(0);
-  return checked(file, { rate: wideNumber(view, 8), channels, frames, at, code, cycle: null }, data);
+  return checked(file.file, { rate: wideNumber(view, 8), channels, frames, at, code, cycle: null }, data);
 }
 
 /** A number of 80 bits, as these files give their rate, to the nearest whole one. */

@@ -9,6 +9,7 @@ import { Player, RENDER_QUALITY, RENDER_SEED } from './player';
 import { SoundBank } from './samples';
 import type { SoloNote } from './solo';
 import type { Bytes, SoundTrouble } from './sound_file';
+import { type BuiltSound, SoundLibrary, type Source } from './sound_library';
 import { type TakenSound, type Tools, takenSound } from './taken_sound';
 
 /** Frames between two looks at what else is asked. */
@@ -22,7 +23,7 @@ export interface Stretch {
 }
 
 export class Studio {
-  private readonly sounds = new SoundBank();
+  private readonly library: SoundLibrary;
   private player: Player | null = null;
   private cancelled = false;
   private frames = 0;
@@ -31,7 +32,9 @@ export class Studio {
   constructor(
     private readonly listen: () => Promise<void>,
     private readonly tools: Tools,
-  ) {}
+  ) {
+    this.library = new SoundLibrary(listen);
+  }
 
   // Sounds
 
@@ -39,28 +42,46 @@ export class Studio {
     return takenSound(file, this.tools);
   }
 
+  /** Tells where a sound is kept, null for one that is asked for no more: renders and pictures take it from there. */
+  offerSound(hash: string, source: Source | null): void {
+    this.library.offer(hash, source);
+  }
+
+  buildSound(source: Source, cycles: readonly number[]): Promise<BuiltSound> {
+    return this.library.build(source, cycles);
+  }
+
+  private async soundsOf(project: Project): Promise<SoundBank> {
+    const bank = new SoundBank();
+    await this.library.fill(bank, project);
+    return bank;
+  }
+
   // Pictures and levels
 
-  previewRender(note: AskedNote): Float32Array {
-    return previewRender({ ...note, sounds: this.sounds });
+  async previewRender(note: AskedNote): Promise<Float32Array> {
+    return previewRender({ ...note, sounds: await this.soundsOf(note.project) });
   }
 
-  previewOscs(note: AskedNote): Float32Array {
-    return previewOscs({ ...note, sounds: this.sounds });
+  async previewOscs(note: AskedNote): Promise<Float32Array> {
+    return previewOscs({ ...note, sounds: await this.soundsOf(note.project) });
   }
 
-  measureVoiceLevel(voice: Omit<AskedNote, 'note' | 'velocity'>) {
-    return measureVoiceLevel({ ...voice, sounds: this.sounds });
+  async measureVoiceLevel(voice: Omit<AskedNote, 'note' | 'velocity'>) {
+    return measureVoiceLevel({ ...voice, sounds: await this.soundsOf(voice.project) });
   }
 
   // Music
 
-  /** A fresh render of this document; an earlier one is let go. */
-  open(rate: number, project: Project): void {
-    this.player = new Player(rate, RENDER_SEED, RENDER_QUALITY);
-    this.player.stage(project, 0);
+  /** A fresh render of this document, answered once its sounds are there; an earlier one is let go. */
+  async open(rate: number, project: Project): Promise<void> {
+    this.player = null;
     this.cancelled = false;
     this.frames = 0;
+    const player = new Player(rate, RENDER_SEED, RENDER_QUALITY);
+    await this.library.fill(player.core.sounds, project);
+    player.stage(project, 0);
+    this.player = player;
   }
 
   close(): void {

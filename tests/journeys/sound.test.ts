@@ -109,7 +109,7 @@ test('the browser renders the same bytes as Node, answers in between, and stops 
   const frames = 3 * RATE;
   const [{ id: pattern }] = demo.project.patterns;
   const studio = new Studio(async () => {}, tools);
-  studio.open(RATE, demo.project);
+  await studio.open(RATE, demo.project);
   const length = studio.armPattern(pattern, null);
   const here = await studio.render(frames);
   expect(here.left.some((sample) => Math.abs(sample) > 0.01)).toBe(true);

@@ -1,13 +1,18 @@
 /** Sounds: from a file onto an oscillator, and all that the view asks about them. */
+import { askOf } from '../../sound/asked_sounds';
 import type { Bytes, SoundTrouble } from '../../sound/sound_file';
+import { columnsOf, crossingNear } from '../../sound/waveform';
+import { floatsToB64 } from '../base64';
 import { type Actions, inJson } from '../door';
-import { idOf, numberOf, textOf } from '../fault';
+import { Fault, idOf, numberOf, textOf } from '../fault';
 import { storageTrouble } from '../files/file_store';
 import { blobOf } from '../files/memory';
 import type { RenderLink } from '../render_link';
+import type { Residency } from '../sounds/residency';
 import { type SoundStore, soundBytes } from '../sounds/sound_store';
 import { withPickedSound } from '../store/parts';
 import type { ProjectStore } from '../store/store';
+import { homeOf } from '../store/tree';
 import type { Sources } from './sources';
 
 const TROUBLES: { readonly [T in SoundTrouble]: string } = {
@@ -17,6 +22,11 @@ const TROUBLES: { readonly [T in SoundTrouble]: string } = {
   empty: 'This sound file holds no audio.',
   manySided: 'This sound file has more than two channels. Only mono and stereo can be played.',
 };
+
+const OSCILLATORS = [0, 1, 2, 3];
+const COLUMNS_MAX = 4096;
+/** How long a pick may wait for its sound to be in memory, in ms. */
+const PATIENCE = 500;
 
 const refused = (error: string, message: string) => ({ ok: false, error, message });
 
@@ -28,15 +38,32 @@ function fullOr(error: unknown): string {
 export function sampleActions(
   store: ProjectStore,
   sounds: SoundStore,
+  residency: Residency,
   renders: Pick<RenderLink, 'ask'>,
   sources: Sources,
 ): Actions {
+  /** What an oscillator of a track reads, null for nothing. */
+  const reading = (pad: string, osc: number) => {
+    const track = idOf('pad', pad);
+    if (!OSCILLATORS.includes(osc)) throw new Fault(`${osc} is no oscillator`);
+    const { project } = store;
+    const home = homeOf(project, track);
+    const ask = home && askOf(project.kits[home].pads[track].params, osc);
+    return ask && project.samples.some(({ hash }) => hash === ask.hash) ? ask : null;
+  };
+
+  const seen = (pad: string, osc: number) => {
+    const ask = reading(pad, osc);
+    const sound = ask && residency.seen(ask.hash);
+    return sound && { ...sound, isTable: ask.cycle > 0 };
+  };
+
   const taken = async (file: Bytes) => {
     const sound = await renders.ask('takeSound', file);
     return typeof sound === 'string' ? refused(sound, TROUBLES[sound]) : { ok: true as const, sound };
   };
 
-  return inJson({
+  const inText = inJson({
     importSample: (fd: number, name: string, pad: string, osc: number) =>
       sources.read(fd, '', async (reader) => {
         textOf(name);
@@ -58,7 +85,10 @@ export function sampleActions(
         const added = !store.project.samples.some((sound) => sound.hash === hash);
         const place = (osc + 1) as 1 | 2 | 3 | 4;
         const gen = store.land((project) => withPickedSound(project, track, place, { hash, name }, cycle ?? undefined));
-        return gen ? { ...answer, added } : { ok: false, gone: true };
+        if (!gen) return { ok: false, gone: true };
+        // Whoever hears the answer plays it at once.
+        await Promise.race([residency.settled(), new Promise((late) => setTimeout(late, PATIENCE))]);
+        return { ...answer, added };
       }),
 
     sampleStoreStats: async () => {
@@ -69,5 +99,32 @@ export function sampleActions(
         return refused('storage', storageTrouble(error));
       }
     },
+    sampleOnsets: async (pad: string, osc: number) => {
+      const sound = seen(pad, osc);
+      return sound ? { ready: true, onsets: sound.isTable ? [] : sound.onsets } : { ready: false };
+    },
   });
+
+  return {
+    ...inText,
+    samplesStatus: () => JSON.stringify(residency.status()),
+
+    samplePeaks: async (pad: string, osc: number, a: number, b: number, columns: number) => {
+      const sound = seen(pad, osc);
+      if (!(numberOf(a) < numberOf(b))) throw new Fault(`nothing lies between ${a} and ${b}`);
+      if (!Number.isInteger(numberOf(columns, 1, COLUMNS_MAX))) throw new Fault(`${columns} is no number of columns`);
+      if (!sound) return '';
+      const frame = new Float32Array(2 + 2 * columns);
+      frame.set([columns, sound.waveform.peak]);
+      frame.set(await columnsOf(sound.waveform, sound.mono, a, b, columns), 2);
+      return floatsToB64(frame);
+    },
+
+    sampleZeroCrossing: async (pad: string, osc: number, frame: number, reach: number) => {
+      const sound = seen(pad, osc);
+      numberOf(frame);
+      numberOf(reach);
+      return sound && !sound.isTable ? crossingNear(sound.mono, frame, reach) : -1;
+    },
+  };
 }

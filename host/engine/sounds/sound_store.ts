@@ -21,6 +21,8 @@ export class SoundStore {
   /** Where the browser keeps nothing, sounds last as long as the page. */
   private readonly memory = new Map<string, { readonly entry: SoundEntry; readonly audio: Bytes }>();
 
+  onKept: (entry: SoundEntry, audio: Bytes) => void = () => {};
+
   constructor(private readonly database: Promise<Database | null>) {}
 
   async entry(hash: string): Promise<SoundEntry | undefined> {
@@ -40,14 +42,16 @@ export class SoundStore {
     return database ? database.read<Blob>('audio', hash) : this.memory.get(hash)?.audio;
   }
 
-  /** Answers once it is durable; throws the storage's own reason when there is no room. */
+  /** Answers once it outlives the browser's end; throws the storage's own reason when there is no room. */
   async keep(entry: SoundEntry, audio: Bytes): Promise<void> {
     const database = await this.database;
-    if (!database) return void this.memory.set(entry.hash, { entry, audio });
-    await database.write(['sounds', 'audio'], (stores) => {
-      stores.sounds.put(entry, entry.hash);
-      stores.audio.put(audio, entry.hash);
-    });
+    if (!database) this.memory.set(entry.hash, { entry, audio });
+    const put = ({ sounds, audio: audios }: { readonly sounds: IDBObjectStore; readonly audio: IDBObjectStore }) => {
+      sounds.put(entry, entry.hash);
+      audios.put(audio, entry.hash);
+    };
+    await database?.write(['sounds', 'audio'], put, 'relaxed');
+    this.onKept(entry, audio);
   }
 
   async remove(hashes: readonly string[]): Promise<void> {

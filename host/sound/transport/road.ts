@@ -2,14 +2,14 @@
 // next number; frames come back. While there is no audio thread, a transport without sound answers from here.
 
 import { PLAYHEAD_TRAIL_FIELDS, type Project, playheadTrail } from '../../../vocabulary/index';
-import type { Sound, Wavetable } from '../samples';
+import { memoryIn, type Sound, type Wavetable } from '../samples';
 import { type Change, changeBetween } from './changes';
 import { apply, type Command, type CommandName } from './commands';
 import { type MidiOut, SILENCE } from './notes';
 import type { Recorded } from './recorder';
 import { Transport } from './transport';
 
-/** A sound that tracks may play, null when it is gone, and the wavetables already made from it. */
+/** All that is in memory of a sound: what samples are played from, null where none are, and tables of cycles. */
 export interface SoundOrder {
   readonly kind: 'sound';
   readonly hash: string;
@@ -45,7 +45,8 @@ export interface Report {
 }
 
 export interface Far {
-  postMessage(order: Order): void;
+  /** What is in `transfer` is the other side's from then on. */
+  postMessage(order: Order, options?: { readonly transfer?: ArrayBuffer[] }): void;
 }
 
 /** Settings that a new audio thread is told again. */
@@ -68,6 +69,8 @@ export class Road {
   recorded: Recorded[] = [];
   onRecorded: () => void = () => {};
   onMidi: (midi: readonly MidiOut[]) => void = () => {};
+  /** A new audio thread has no sounds in its memory. */
+  onOpen: () => void = () => {};
   private far: Far | null = null;
   private near: Transport;
   private last: readonly number[];
@@ -77,7 +80,6 @@ export class Road {
   /** Number of the newest Play or Stop: until it is applied, no frame can tell whether the music runs. */
   private edge = 0;
   private readonly settings = new Map<CommandName, Command>();
-  private readonly sounds = new Map<string, SoundOrder>();
   private quality = 2;
   /** Largest samples since each was last asked for. */
   private readonly peaks = new Map<number, number>();
@@ -95,7 +97,6 @@ export class Road {
     this.far = far;
     const change = changeBetween(null, this.project);
     far.postMessage({ kind: 'quality', quality: this.quality });
-    for (const sound of this.sounds.values()) far.postMessage(sound);
     far.postMessage({ kind: 'stage', change, gen: this.gen, replaced: false, whole: false });
     for (const command of this.settings.values()) far.postMessage({ kind: 'command', number: 0, command });
     far.postMessage({ kind: 'resume', frame: this.last });
@@ -105,6 +106,7 @@ export class Road {
     }
     // A Play that nobody could hear yet.
     if (first) this.send('transportPlay', 0, this.near.trail().songRow !== null);
+    this.onOpen();
   }
 
   /** The stream is gone and does not come back: the transport stands still. */
@@ -146,12 +148,9 @@ export class Road {
     this.far?.postMessage({ kind: 'quality', quality });
   }
 
-  /** Brings a sound into the audio thread's memory, or takes it out. */
+  /** Moves a sound into the audio thread's memory, over what it had of it; with nothing, takes it out. */
   setSound(hash: string, sound: Sound | null, tables: SoundOrder['tables'] = []): void {
-    const order: SoundOrder = { kind: 'sound', hash, sound, tables };
-    if (sound) this.sounds.set(hash, order);
-    else this.sounds.delete(hash);
-    this.far?.postMessage(order);
+    this.far?.postMessage({ kind: 'sound', hash, sound, tables }, { transfer: memoryIn([sound, tables]) });
   }
 
   /** The largest sample since the last question, which also keeps the meter awake. 0 stands for the output. */
