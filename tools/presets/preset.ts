@@ -10,9 +10,13 @@ export interface Preset {
   readonly make: () => Uint8Array | Promise<Uint8Array>;
 }
 
-export async function savedFile(store: ProjectStore, target: Target): Promise<Uint8Array> {
+export async function savedFile(
+  store: ProjectStore,
+  target: Target,
+  sounds = new SoundStore(Promise.resolve(null)),
+): Promise<Uint8Array> {
   const out = new MemoryWriter();
-  const saved = await new Documents(store, new SoundStore(Promise.resolve(null))).save(target, out);
+  const saved = await new Documents(store, sounds).save(target, out);
   if (!saved.ok || saved.lost.length) throw new Error(`A ${target.kind} could not be packaged`);
   return out.bytes;
 }

@@ -1,31 +1,91 @@
-/** Wavetables as sums of partials, each frame a step further on the way. */
+/** Wavetables, each a way from one colour to another in steps too small to be heard. */
+import { Fourier } from '../../host/sound/fft';
 import type { Preset } from './preset';
 import { wavFile } from './wav';
 
 const CYCLE = 2048;
 const FRAMES = 32;
-const PARTIALS = 256;
+const PARTIALS = 512;
+const PEAK = 0.95;
 
-/** `level` gives a partial's strength at a place 0 to 1 of the way. */
-function table(level: (partial: number, place: number) => number): Uint8Array {
+/** A partial's strength at a place 0 to 1 of the way. */
+type Partials = (partial: number, place: number) => number;
+
+function table(strength: Partials): Uint8Array {
+  const fourier = new Fourier(CYCLE);
   const samples = new Float32Array(CYCLE * FRAMES);
   for (let frame = 0; frame < FRAMES; frame++) {
-    const cycle = samples.subarray(frame * CYCLE, (frame + 1) * CYCLE);
-    for (let partial = 1; partial <= PARTIALS; partial++) {
-      const strength = level(partial, frame / (FRAMES - 1));
-      if (Math.abs(strength) < 1e-5) continue;
-      for (let at = 0; at < CYCLE; at++) cycle[at] += strength * Math.sin((2 * Math.PI * partial * at) / CYCLE);
-    }
+    const cycle = new Float64Array(CYCLE);
+    const turned = new Float64Array(CYCLE);
+    for (let partial = 1; partial <= PARTIALS; partial++) turned[partial] = -strength(partial, frame / (FRAMES - 1));
+    fourier.transform(cycle, turned, 1);
     const peak = cycle.reduce((most, x) => Math.max(most, Math.abs(x)), 0);
-    for (let at = 0; at < CYCLE; at++) cycle[at] *= 0.95 / peak;
+    samples.set(
+      cycle.map((x) => (x * PEAK) / peak),
+      frame * CYCLE,
+    );
   }
   return wavFile([samples], CYCLE);
 }
 
+/** A hill of strength, as high as 1, round a middle. */
+const hill = (distance: number, width: number) => Math.exp(-((distance / width) ** 2));
+
+/** Between the two nearest of several stops. */
+function between(stops: readonly number[], place: number): number {
+  const at = place * (stops.length - 1);
+  const before = Math.min(stops.length - 2, Math.floor(at));
+  return stops[before] + (stops[before + 1] - stops[before]) * (at - before);
+}
+
 /** A hum that opens until it rings; the even partials come last. */
-const openingReed = (partial: number, place: number): number => {
+const openingReed: Partials = (partial, place) => {
   const dampened = Math.exp(-(partial - 1) * (1 - place) * 0.9);
   return (dampened * (partial % 2 ? 1 : place)) / partial;
 };
 
-export const wavetables: readonly Preset[] = [{ name: 'Wavetables/Opening Reed.wav', make: () => table(openingReed) }];
+/** From a hollow square to a needle of sound. */
+const narrowingPulse: Partials = (partial, place) =>
+  Math.sin(Math.PI * partial * 0.5 * 0.06 ** place) / partial / (1 + (partial / 160) ** 2);
+
+/** A throat that goes through u, o, a, e and i: its resonances in Hz, for a voice of 130 Hz. */
+const THROAT = [
+  [300, 570, 730, 530, 270],
+  [870, 840, 1090, 1840, 2290],
+  [2240, 2410, 2440, 2480, 3010],
+];
+const vowelWalk: Partials = (partial, place) => {
+  const pitch = partial * 130;
+  const heard = THROAT.map((stops, at) => hill(pitch - between(stops, place), 110 + 40 * at) / (1 + at));
+  return heard.reduce((sum, x) => sum + x, 0.02) / Math.sqrt(partial);
+};
+
+/** One clear partial above the root after the other, like a finger on the rims of glasses. */
+const STAIRS = [2, 3, 5, 7, 9, 12, 16, 21];
+const glassStairs: Partials = (partial, place) => {
+  if (partial === 1) return 1;
+  const stair = STAIRS.indexOf(partial);
+  return stair < 0 ? 0 : 0.8 * hill(stair - place * (STAIRS.length - 1), 0.75);
+};
+
+/** Clusters that break up ever further, with gaps between them: clean metal, then torn. */
+const tornMetal: Partials = (partial, place) => {
+  const comb = Math.cos(partial * (0.25 + 2.2 * place)) ** 2;
+  const torn = Math.sin(partial * partial * 1.7) * place + (1 - place);
+  return (comb * torn * hill(partial - 1, 6 + 60 * place)) / partial ** (0.9 - 0.35 * place);
+};
+
+const TABLES: { readonly [name: string]: Partials } = {
+  'Glass Stairs': glassStairs,
+  'Narrowing Pulse': narrowingPulse,
+  'Opening Reed': openingReed,
+  'Torn Metal': tornMetal,
+  'Vowel Walk': vowelWalk,
+};
+
+export const wavetableFile = (name: string): Uint8Array => table(TABLES[name]);
+
+export const wavetables: readonly Preset[] = Object.keys(TABLES).map((name) => ({
+  name: `Wavetables/${name}.wav`,
+  make: () => wavetableFile(name),
+}));

@@ -10,15 +10,14 @@ import {
 } from '../../host/engine/random/settings';
 import { type Rolled, rollNew, rollVary } from '../../host/engine/random/sound';
 import { Ids } from '../../host/engine/store/ids';
-import { Fourier } from '../../host/sound/fft';
 import { LOUDNESS_RATE as RATE, weighed } from '../../host/sound/loudness';
 import type { Pad } from '../../vocabulary';
 import { demoStore } from '../demo/build';
+import { centreOf, spectrum, WINDOW } from '../ears';
 import { hearSteps } from './steps';
 
 const { project } = demoStore();
 const { info } = project;
-const WINDOW = 8192;
 
 interface Impression {
   readonly loudness: number;
@@ -32,18 +31,6 @@ interface Impression {
 }
 
 const db = (power: number) => 10 * Math.log10(Math.max(power, 1e-12));
-
-function spectrum(side: Float32Array): Float64Array {
-  const fourier = new Fourier(WINDOW);
-  const powers = new Float64Array(WINDOW / 2);
-  for (let at = 0; at + WINDOW <= side.length; at += WINDOW / 2) {
-    const real = Float64Array.from({ length: WINDOW }, (_, n) => side[at + n] * Math.sin((Math.PI * n) / WINDOW) ** 2);
-    const imag = new Float64Array(WINDOW);
-    fourier.transform(real, imag, -1);
-    for (let bin = 0; bin < powers.length; bin++) powers[bin] += real[bin] ** 2 + imag[bin] ** 2;
-  }
-  return powers;
-}
 
 function impression(pad: Pad, note: number): Impression {
   const frames = 3 * RATE;
@@ -60,9 +47,6 @@ function impression(pad: Pad, note: number): Impression {
   const loudness = Math.max(...loud);
   const powers = spectrum(left);
   const total = powers.reduce((sum, x) => sum + x, 1e-12);
-  let below = 0;
-  let centre = 0;
-  while (below < total / 2 && centre < powers.length) below += powers[centre++];
   const bin = RATE / WINDOW;
   let whistle = 0;
   for (let at = Math.ceil(2000 / bin); at < 9000 / bin; at++) {
@@ -72,7 +56,7 @@ function impression(pad: Pad, note: number): Impression {
     loudness: db(loudness),
     peak: 10 * Math.log10(left.reduce((most, x, n) => Math.max(most, x * x, right[n] ** 2), 1e-12)),
     length: loud.findLastIndex((x) => x > loudness * 1e-4) / 100,
-    centre: centre * bin,
+    centre: centreOf(powers, RATE),
     whistle,
   };
 }

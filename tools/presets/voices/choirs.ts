@@ -1,0 +1,98 @@
+/** Throats that nobody has: each vowel is a filter's. */
+import type { Voice } from '../voice';
+
+const choir: Voice = {
+  voice: 'Open Vowel Choir',
+  machine: 'poly',
+  params: {
+    osc1Type: 'saw',
+    osc1Gain: 0.6,
+    osc2Type: 'square',
+    osc2PulseWidth: 0.3,
+    osc2Fine: 7,
+    osc2Gain: 0.35,
+    osc3Type: 'noise',
+    osc3Tone: 0.2,
+    osc3Gain: 0.05,
+    unisonCount: 3,
+    unisonDetune: 0.14,
+    unisonSpread: 0.9,
+    filterType: 'formant',
+    filterFreq: 1000,
+    filterQ: 0.6,
+    filterFb: -0.75,
+    filterKeyTrack: 0.12,
+    filter2Type: 'highpass',
+    filter2Freq: 150,
+    voiceMode: 10,
+    voiceAttack: 0.22,
+    voiceDecay: 0.8,
+    voiceSustain: 0.9,
+    voiceRelease: 0.6,
+    reverbSend: 0.42,
+    gain: 0.17,
+  },
+  envs: [
+    {
+      target: 'filterFb',
+      depth: 0.3,
+      points: [
+        { t: 0, v: 1, b: 0 },
+        { t: 0.3, v: 0, b: 0.4 },
+        { t: 0.7, v: 0.45, b: 0 },
+        { t: 1, v: 0.9, b: 0 },
+      ],
+      sustainMode: 'pingpong',
+      sustainStart: 0.3,
+      sustainLength: 0.6,
+      timeSecs: 7,
+    },
+  ],
+  lfos: [{ target: 'allOscFine', speed: 0.2, type: 'retrigger', wave: 'sine', depth: 0.05 }],
+};
+
+const robot: Voice = {
+  voice: 'Talking Machine',
+  machine: 'mono',
+  tables: { 1: 'Vowel Walk' },
+  params: {
+    osc1Type: 'wavetable',
+    osc1Gain: 0.8,
+    osc2Type: 'square',
+    osc2Octave: -1,
+    osc2Gain: 0.2,
+    filterType: 'formant',
+    filterFreq: 1000,
+    filterQ: 1.4,
+    filterFb: -0.4,
+    filterMix: 0.55,
+    filter2Type: 'lowpass',
+    filter2Freq: 6500,
+    effectType: 'overdrive',
+    effectParam1: 0.3,
+    voiceAttack: 0.006,
+    voiceDecay: 0.4,
+    voiceSustain: 0.9,
+    voiceRelease: 0.08,
+    portamentoTime: 0.06,
+    delaySend: 0.12,
+    gain: 0.36,
+  },
+  envs: [
+    {
+      target: 'osc1Scan',
+      depth: 1,
+      timeSync: true,
+      timeSteps: 4,
+      points: [
+        { t: 0, v: 0.05, b: 0 },
+        { t: 0.35, v: 0.9, b: 0.5 },
+        { t: 0.6, v: 0.35, b: -0.3 },
+        { t: 1, v: 0.6, b: 0 },
+      ],
+    },
+  ],
+  lfos: [{ target: 'filterFb', syncToClock: true, syncDiv: '1/4', type: 'hold', wave: 'random', depth: 0.5 }],
+};
+
+export const choirs: readonly Voice[] = [choir, robot];
