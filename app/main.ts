@@ -29,6 +29,9 @@ import './lifecycle/app_audio';
 import './lifecycle/app_health';
 import './lifecycle/app_persistence';
 import './lifecycle/app_reports';
+import './lifecycle/app_report_dialog';
+import './lifecycle/app_recovery';
+import './lifecycle/app_boot_dialogs';
 import './files/app_files';
 import './files/app_projects';
 import './files/app_voice_files';
@@ -98,6 +101,9 @@ import './midi/app_midi';
 import './midi/app_ctrl_dialogs';
 import './midi/app_midi_rig';
 import './midi/app_midi_events';
+import './settings/app_settings_rows';
+import './settings/app_midi_setup';
+import './settings/app_ble';
 
 addEventListener('load', () => {
   globalThis.app = new PelmatraApp();

@@ -14,5 +14,9 @@ declare module '*?raw' {
 
 /** Settings that the build puts into the page. */
 interface ImportMeta {
-  readonly env: { readonly ABOUT_EMAIL?: string };
+  readonly env: {
+    readonly ABOUT_EMAIL?: string;
+    /** The app's own. */
+    readonly ABOUT_VERSION?: string;
+  };
 }

@@ -71,6 +71,12 @@ const head = (x, y) =>
     ]),
   );
 
+const wave = (mid) =>
+  line(
+    Array.from({ length: 9 }, (_, i) => [60 + i * 60, mid + 55 * Math.sin((i / 4) * Math.PI)]),
+    70,
+  );
+
 const left = (x, y) => placed(-x, -y);
 const up = (x, y) => placed(-y, x);
 const down = (x, y) => placed(y, -x);
@@ -81,6 +87,7 @@ export const SIGNS = {
   '↑': [800, turned(RIGHT, up)],
   '→': [800, RIGHT],
   '↓': [800, turned(RIGHT, down)],
+  '≈': [600, [...wave(MID + 100), ...wave(MID - 100)]],
   '↩': [
     800,
     [

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { crashOfError, crashOfRejection, exitLine } from './report_texts';
+import { crashOfError, crashOfRejection, exitLine, recoveredText } from './report_texts';
 
 test('whatever was thrown becomes three texts', () => {
   const hostile = {
@@ -34,4 +34,18 @@ test('the end of the last run is told whatever its record holds', () => {
   for (const odd of [undefined, Number.NaN, 1e300, 'soon']) {
     expect(exit(10, odd)).toEqual({ line: '[exit] previous run ended: ANR (at an unknown time)', orderly: true });
   }
+});
+
+test.each([
+  ['an app that was updated', { reason: 16 }, null],
+  ['a kill by the system', { reason: 2, status: 9 }, 'Your changes were restored'],
+  ['low memory', { reason: 3 }, 'Your changes were restored'],
+  ['another signal', { reason: 2, status: 6 }, 'Recovered your last changes'],
+  ['no record', null, 'Recovered your last changes'],
+])('changes that came back after %s', (_, exit, title) => expect(recoveredText(2, exit)?.title ?? null).toBe(title));
+
+test('one change that came back is counted as one', () => {
+  expect(recoveredText(1, null)?.message).toMatch(
+    /^The app closed unexpectedly last time\. One change you had made since the last save has been restored\.\n\nIf/,
+  );
 });

@@ -82,3 +82,31 @@ export function lostText(what: 'save' | 'load', lost: readonly LostSample[]): st
         'The oscillators that play them are silent until the sample is picked on them again.',
       );
 }
+
+/** An update ends the running app by itself, and nobody need hear of it. */
+const UPDATES: readonly number[] = [15, 16];
+/** Low memory, excessive resource use, a dependency that died, other, frozen. */
+const SYSTEM_KILLS: readonly number[] = [3, 9, 12, 13, 14];
+const SIGNALED = 2;
+const KILL = 9;
+
+/** What is said of changes that came back from the log; null where that is no news. No record reads as a crash. */
+export function recoveredText(
+  changes: number,
+  exit: Pick<ExitRecord, 'reason' | 'status'> | null,
+): { readonly title: string; readonly message: string } | null {
+  const reason = exit?.reason ?? -1;
+  if (UPDATES.includes(reason)) return null;
+  const bySystem = SYSTEM_KILLS.includes(reason) || (reason === SIGNALED && exit?.status === KILL);
+  const lead = bySystem
+    ? 'Android closed the app while it was in the background.'
+    : 'The app closed unexpectedly last time.';
+  const count = changes === 1 ? 'One change' : `${changes} changes`;
+  return {
+    title: bySystem ? 'Your changes were restored' : 'Recovered your last changes',
+    message: paragraphs(
+      `${lead} ${count} you had made since the last save has been restored.`,
+      'If anything looks wrong, Settings has a Recovery section with the project as it was just before this happened.',
+    ),
+  };
+}

@@ -34,8 +34,11 @@ import type { AppNoteRoads } from '../grid/app_note_roads';
 import type { AppStepEdits } from '../grid/app_step_edits';
 import type { RibbonKeyboard } from '../grid/ribbon_keyboard';
 import type { AppAudio } from '../lifecycle/app_audio';
+import type { AppBootDialogs } from '../lifecycle/app_boot_dialogs';
 import type { AppHealth } from '../lifecycle/app_health';
 import type { AppPersistence } from '../lifecycle/app_persistence';
+import type { AppRecovery } from '../lifecycle/app_recovery';
+import type { AppReportDialog } from '../lifecycle/app_report_dialog';
 import type { AppReports } from '../lifecycle/app_reports';
 import type { AppCtrlDialogs } from '../midi/app_ctrl_dialogs';
 import type { AppMidi } from '../midi/app_midi';
@@ -59,6 +62,9 @@ import type { AppSampleGestures } from '../samples/app_sample_gestures';
 import type { AppSampleMarks } from '../samples/app_sample_marks';
 import type { AppSampleSurfaces } from '../samples/app_sample_surfaces';
 import type { AppSamples } from '../samples/app_samples';
+import type { AppBle } from '../settings/app_ble';
+import type { AppMidiSetup } from '../settings/app_midi_setup';
+import type { AppSettingsRows } from '../settings/app_settings_rows';
 import type { AppDrawer } from '../sidebar/app_drawer';
 import type { AppKitFx } from '../sidebar/app_kit_fx';
 import type { AppPatternView } from '../sidebar/app_pattern_view';
@@ -201,6 +207,9 @@ export interface PelmatraApp
     AppHealth,
     AppPersistence,
     AppReports,
+    AppReportDialog,
+    AppRecovery,
+    AppBootDialogs,
     AppFiles,
     AppProjects,
     AppVoiceFiles,
@@ -269,7 +278,10 @@ export interface PelmatraApp
     AppMidi,
     AppCtrlDialogs,
     AppMidiRig,
-    AppMidiEvents {}
+    AppMidiEvents,
+    AppSettingsRows,
+    AppMidiSetup,
+    AppBle {}
 
 /** The view from inside an accessor, which cannot declare its `this`. */
 export const asView = (concern: object): PelmatraApp => concern as PelmatraApp;

@@ -5,7 +5,6 @@ import { eventManager } from '../ui/event_manager';
 import { byId, cancelTopDialog, createEl, DIALOG_OVERLAY_SEL, textEl } from '../ui/html';
 import { asView, installMixin, type PelmatraApp } from './app';
 import type { ViewName } from './fields';
-import { isBuilt } from './later';
 
 declare global {
   /** The packaged manual, where the build has one. */
@@ -155,9 +154,8 @@ export class AppViews {
     ];
 
     for (const group of groups) {
-      const drawn = group.filter(({ label }) => isBuilt(label));
-      if (drawn.length > 0 && menu.childElementCount > 0) createEl('div', { class: 'app-menu-sep' }, menu);
-      for (const entry of drawn) {
+      if (menu.childElementCount > 0) createEl('div', { class: 'app-menu-sep' }, menu);
+      for (const entry of group) {
         const button = menuButton(entry);
         menu.append(button);
         eventManager.on(button, 'click', () => {

@@ -37,6 +37,7 @@ import type { Timer } from '../store/fields';
 import type { CurveNode } from '../ui/curve_geometry';
 import type { Knob } from '../ui/knob';
 import { PeakPoll } from '../ui/peak_poll';
+import type { RangeInput } from '../ui/range_input';
 import { DEFAULT_NOTE, DEFAULT_VELOCITY } from '../ui/tables/view_constants';
 import type { VuState } from '../ui/tables/vu';
 
@@ -119,10 +120,24 @@ export class SampleFields {
   _samplePreviewAnswers = new Map<string, WaveAnswer | null>();
 }
 
+/** Rows of the Settings screen that follow what happens elsewhere, and what keeps the screen from being redrawn. */
+export class SettingsFields {
+  _extClockRow: HTMLElement | null = null;
+  _tuningRow: RangeInput | null = null;
+  _settingsPressed: (() => boolean) | null = null;
+  /** Numbers the questions for recovery copies: only the newest answer is drawn. */
+  _recoveryAsked = 0;
+  _bleAvailable = false;
+  /** Of the open Bluetooth dialog. */
+  _bleBody: HTMLElement | null = null;
+}
+
 export class HealthFields {
   /** The crash of an earlier run that nobody has reported or dismissed yet. */
   _pendingIncident: Incident | null = null;
   _errorCaptured = false;
+  /** The open problem report, until it has closed. */
+  _reportDialog: Promise<void> | null = null;
   _xrunWindow: XrunWindow = [];
   _dryStats: DryStarts | null = null;
   _dryDismissedTotal = 0;
@@ -135,6 +150,7 @@ export class HealthFields {
   /** What the Settings screen listens to while it is up. */
   _audioStatsSub: Parameters<NativeAudioEngine['removeStatsListener']>[0] | null = null;
   _audioRestartSub: Parameters<NativeAudioEngine['removeDeviceChangeListener']>[0] | null = null;
+  _audioStatsTimer: Timer | null = null;
   _audioOutputs: AudioOutputs | null = null;
   _deviceChangeWired = false;
   _platformAsked = false;
@@ -375,6 +391,7 @@ export function viewFields() {
   return {
     ...new PreferenceFields(),
     ...new SampleFields(),
+    ...new SettingsFields(),
     ...new HealthFields(),
     ...new TransportFields(),
     ...new GridFields(),

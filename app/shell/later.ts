@@ -1,27 +1,19 @@
-// What the app does not do yet. Both halves shrink: whoever builds an action takes its member out of the class and its
-// control off the list, and the last one deletes this file.
+// What the app does not do yet. Whoever builds an action takes its member out of the class, and the last one deletes this
+// file.
 
 import type { KitId, ParamMap, TrackId } from '../../vocabulary';
-import type { Incident } from '../engine/audio_engine_plugin';
 import type { ModKnobPlace } from '../modulation/modulators';
 import { Knob, type KnobOptions, type KnobValue } from '../ui/knob';
 import type { CcConfig } from '../ui/value_dialog';
 import { installMixin } from './app';
 
-/** Controls that are not drawn, or inert, because their action is not built: a button that does nothing is worse. */
-const NOT_DRAWN: ReadonlySet<string> = new Set(['Settings']);
-
-/** Asked by whoever draws a control that the list may name, or a command whose member may still be one of these. */
-export function isBuilt(control: string): boolean {
-  return !NOT_DRAWN.has(control) && !Object.hasOwn(AppLater.prototype, control);
+/** Asked by whoever draws a control whose member may still be one of these: a button that does nothing is worse. */
+export function isBuilt(member: string): boolean {
+  return !Object.hasOwn(AppLater.prototype, member);
 }
 
 export class AppLater {
-  // Settings and controllers
-  _renderMidiSetup(): void {}
-  _stopAudioStatsHeartbeat(): void {}
-  _refreshExtClockRow(): void {}
-  _initBle(): void {}
+  // Controllers
   _flushPendingCcCtrlSend(): void {}
   _reflectPadCcKnob(_track: TrackId | null, _kind: string, _address: number, _value: number): void {}
   _reflectVoiceParam(_track: TrackId | null, _paramId: number, _value: number): void {}
@@ -63,11 +55,7 @@ export class AppLater {
   _runMidiExport(_scope: object): void {}
 
   // Start
-  _maybeShowBootDialogs(): void {}
   _openQuickStartDialog(): void {}
-  _openReportDialog(_incident?: Incident | null): void {}
-  _reportRecovered(_changes: number): void {}
-  _reportFellBackToPrev(): void {}
 }
 
 installMixin(AppLater);

@@ -102,11 +102,16 @@ export class AppMidiModel {
     return (this as unknown as PelmatraApp)._snapCurrentKit()?.inDeviceId ?? '';
   }
 
-  /** The rows of an input select. A stored device that is not connected stays offered, or the next change drops it. */
   _midiInDeviceOpts(this: PelmatraApp, current: string): [value: string, label: string][] {
-    const bound = this._resolveMidiDevice(current, false);
+    return this._midiDeviceOpts('in', current);
+  }
+
+  /** A stored device that is not connected stays offered, or the next change drops it. */
+  _midiDeviceOpts(this: PelmatraApp, kind: 'in' | 'out', current: string): [value: string, label: string][] {
+    const out = kind === 'out';
+    const bound = this._resolveMidiDevice(current, out);
     const rows = this._midiDevices
-      .filter(({ inputs }) => inputs > 0)
+      .filter(({ inputs, outputs }) => (out ? outputs : inputs) > 0)
       .map((device): [string, string] => [this._midiOptValue(device, bound, current), device.name]);
     const lost: [string, string][] =
       current && !bound ? [[current, `${this._midiDisplayName(current)} (disconnected)`]] : [];

@@ -71,6 +71,7 @@ export class AppUndo {
     this._renderCurrentSidebar();
     if (this._envEditState) this._refreshEnvEditor();
     if (this._sampleEditState) this._sampleEditSync();
+    this._refreshTuningRow();
     if (sidebar && scrolled > 0) sidebar.scrollTop = scrolled;
     // A step is no edit, so nothing else saves it.
     this._scheduleSave();

@@ -35,6 +35,15 @@ export interface KitEntry {
 /** A kit as readers meet it: without `pads` until its own view has landed. */
 export type ShownKit = KitEntry & Partial<Kit>;
 
+/** What a connected device is sent of the clock and the transport. */
+export interface MidiSyncDevice {
+  readonly stableId: string;
+  readonly sendClock: boolean;
+  readonly sendTransport: boolean;
+  /** Negative is early. */
+  readonly delayMs: number;
+}
+
 export interface MidiView {
   readonly midiInputId: string;
   readonly midiOutputId: string;
@@ -47,6 +56,7 @@ export interface MidiView {
   readonly midiReceiveStartStop: boolean;
   readonly ccTakeover: string;
   readonly midiInRoute: string;
+  readonly midiSyncDevices?: readonly MidiSyncDevice[];
 }
 
 export interface HistoryView {

@@ -3,7 +3,6 @@
 
 import { type ParamMap, padParamValue, type TrackId } from '../../vocabulary';
 import { installMixin, type PelmatraApp } from '../shell/app';
-import { isBuilt } from '../shell/later';
 import { createEl, eventManager, type Option, textEl } from '../ui';
 
 const MACHINE_OPTS: readonly Option[] = [
@@ -132,7 +131,6 @@ export class AppVoiceViews {
 
   /** Upright the picture opens in place of the button, across it takes the main area. */
   _mkGraphRow(this: PelmatraApp, container: HTMLElement): void {
-    if (!isBuilt('Graph')) return;
     const toggle = () => this._toggleVoiceGraph();
     if (this._graphOpen && this.portraitMode) {
       const box = createEl('div', { class: 'sb-graph-box' }, container);

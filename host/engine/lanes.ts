@@ -28,6 +28,7 @@ export const LANES = {
   pictures: ['previewRender', 'previewOscs', 'measureVoiceLevel'],
   samplePreview: ['samplePreviewStart'],
   waveforms: ['samplePeaks', 'sampleZeroCrossing', 'sampleOnsets'],
+  facts: ['deviceInfo'],
   sharing: ['shareReport'],
 } as const;
 

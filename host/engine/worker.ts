@@ -10,6 +10,7 @@ import { pictureActions } from './calls/pictures';
 import { playActions } from './calls/play';
 import { previewActions } from './calls/previews';
 import { randomizeActions } from './calls/randomize';
+import { reportActions } from './calls/reports';
 import { sampleActions } from './calls/samples';
 import { Sources } from './calls/sources';
 import { storeActions } from './calls/store';
@@ -83,6 +84,7 @@ door.services = {
     documentActions(documents, store, descriptors, sources, () => door.tell('keepStorage')),
     previewActions(store, documents, sources),
     randomizeActions(store),
+    reportActions(store, documents, door),
   ),
   FileStorePlugin: service({}, fileStoreActions(files, descriptors, surroundings)),
 };

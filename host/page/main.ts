@@ -4,6 +4,7 @@ import { Bridge } from './bridge';
 import { followPage, keepHolds, takeCleanEnd, takeOpenedFiles } from './life';
 import { MidiPort } from './midi_port';
 import { Platform } from './platform';
+import { reportOrders } from './report_port';
 import { StreamPort } from './stream_port';
 
 const bridge = new Bridge(new Worker(engineUrl, { type: 'module', name: 'engine' }));
@@ -13,6 +14,7 @@ bridge.serve(stream.orders);
 bridge.serve(new MidiPort(bridge, stream).orders);
 // Asked for a second time, a browser answers as before.
 bridge.serve({ keepStorage: () => navigator.storage?.persist?.() });
+bridge.serve(reportOrders);
 
 const platform = new Platform(bridge);
 Object.defineProperty(globalThis, 'pelmatraHost', { value: platform });

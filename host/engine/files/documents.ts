@@ -91,6 +91,12 @@ export class Documents {
     return saved;
   }
 
+  /** The project as it stands, for somebody else: the user's own file stays the saved mark. */
+  copy(out: Writer): Promise<Saved> {
+    this.store.takeIn();
+    return this.write(this.store.settled, { kind: 'project' }, out);
+  }
+
   /** The answer that `save` would give now. */
   size(target: Target): Promise<Saved> {
     this.store.takeIn();
