@@ -26,11 +26,13 @@ export const LANES = {
     'exportMidiToFd',
   ],
   pictures: ['previewRender', 'previewOscs', 'measureVoiceLevel'],
-  samplePreview: ['samplePreviewStart'],
   waveforms: ['samplePeaks', 'sampleZeroCrossing', 'sampleOnsets'],
   facts: ['deviceInfo'],
   sharing: ['shareReport'],
 } as const;
+
+/** A newer start takes the place of one that lasts: nobody waits for it. */
+const AT_ONCE: ReadonlySet<string> = new Set(['samplePreviewStart']);
 
 const laneOf = new Map<string, string>();
 for (const [lane, actions] of Object.entries(LANES)) for (const action of actions) laneOf.set(action, lane);
@@ -66,6 +68,7 @@ export class Lanes {
 
   /** Every call is taken in its turn on the main road; one with a lane of its own then holds up that lane alone. */
   take(service: string, action: string, job: Job): void {
+    if (AT_ONCE.has(action)) return void this.road.take(() => void job());
     const name = service === 'FileStorePlugin' ? service : laneOf.get(action);
     if (!name) return void this.road.take(job);
     const lane = this.lanes.get(name) ?? new Lane();

@@ -25,6 +25,7 @@ import { LiveFile } from './live/live_file';
 import { Midi } from './midi/midi';
 import { MidiRig } from './midi_rig';
 import { RenderLink } from './render_link';
+import { FilePreview } from './sounds/file_preview';
 import { Residency } from './sounds/residency';
 import { SoundStore } from './sounds/sound_store';
 import { ProjectStore } from './store/store';
@@ -53,6 +54,11 @@ const documents = new Documents(store, sounds);
 const files = live.opened.then((database) => database && new FileStore(database, descriptors));
 const renders = new RenderLink();
 const residency = new Residency(sounds, renders, road);
+const preview = new FilePreview(renders, road, (state) => door.push('setSamplePreviewListener', JSON.stringify(state)));
+road.onOpen = () => {
+  residency.resend();
+  preview.silenced();
+};
 const surroundings: Surroundings = { base: '', opened: null };
 
 function takeIn(): boolean {
@@ -80,7 +86,7 @@ door.services = {
     midiActions(new Midi(door, store, new MidiRig(store, door))),
     streamActions(new Stream(door, road)),
     pictureActions(store, renders),
-    sampleActions(store, sounds, residency, renders, sources),
+    sampleActions({ store, sounds, residency, renders, sources, preview, road }),
     documentActions(documents, store, descriptors, sources, () => door.tell('keepStorage')),
     previewActions(store, documents, sources),
     randomizeActions(store),

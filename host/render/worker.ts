@@ -19,6 +19,7 @@ const JOBS: ReadonlySet<JobName> = new Set<JobName>([
   'takeSound',
   'offerSound',
   'buildSound',
+  'hearFile',
   'previewRender',
   'previewOscs',
   'measureVoiceLevel',

@@ -13,6 +13,7 @@ import {
   type TrackId,
   type VoiceOverride,
 } from '../../vocabulary/index';
+import { Auditions } from './auditions';
 import { SoundCore } from './core';
 import { Cutter } from './cutter';
 import { EVENT } from './events';
@@ -40,6 +41,7 @@ interface Staged {
 export class Player {
   readonly core: SoundCore;
   readonly transport: Transport;
+  private readonly auditions: Auditions;
   private document: Project | null = null;
   private readonly cutter = new Cutter(() => this.renderBlock());
   /** Armed for a render that has not begun. */
@@ -66,6 +68,7 @@ export class Player {
   ) {
     this.core = new SoundCore(rate, seed, quality);
     this.transport = new Transport(rate, this.core, seed);
+    this.auditions = new Auditions(rate, this.core.sounds);
   }
 
   // Staging
@@ -149,6 +152,7 @@ export class Player {
     transport.advance(BLOCK);
     core.render(left, right, BLOCK);
     transport.metronome.render(left, right, at, BLOCK);
+    if (!this.auditions.silent) this.auditions.render(left, right, transport.metronome.tuning);
     if (this.meters.size > 0) this.watch();
     if (transport.moves !== this.moves) this.stageKits(false);
     if (transport.now >= this.tidyAt) this.tidy();
@@ -184,6 +188,15 @@ export class Player {
         if (order.sound) this.core.sounds.put(order.hash, order.sound);
         for (const { frame, table } of order.tables) this.core.sounds.putTable(order.hash, frame, table);
         this.core.resolveSounds();
+        return;
+      case 'playSample':
+        this.auditions.playSample(order.sample);
+        return;
+      case 'playFile':
+        this.auditions.playFile(order.file);
+        return;
+      case 'hush':
+        this.auditions.stop(order.files);
         return;
       case 'quality':
         this.core.setQuality(order.quality);
@@ -225,18 +238,20 @@ export class Player {
     if (transport.playing !== this.toldPlaying) this.told = false;
     const { placed } = transport.recorder;
     const { midi } = transport.outlet;
-    if (this.told && !due && placed.length === 0 && midi.length === 0) return null;
+    const { ended } = this.auditions;
+    if (this.told && !due && placed.length === 0 && midi.length === 0 && ended === 0) return null;
     this.told = true;
     this.toldPlaying = transport.playing;
     this.reportAt = transport.now + this.rate / REPORTS;
     transport.recorder.placed = [];
     transport.outlet.midi = [];
+    this.auditions.ended = 0;
     const peaks: [number, number][] = [];
     for (const [track, until] of this.meters) {
       peaks.push([track, this.takePeak(track)]);
       if (transport.now > until) this.meters.delete(track);
     }
-    return { frame: this.frame(), recorded: placed, midi, peaks };
+    return { frame: this.frame(), recorded: placed, midi, peaks, ended };
   }
 
   // Renders

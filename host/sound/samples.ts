@@ -51,10 +51,13 @@ function halve(source: Float32Array, half: Float32Array, from: number, to: numbe
 /** Frames that are halved at a stretch. */
 const STRETCH = 2 ** 18;
 
+/** Octaves above its own pitch up to which a sound is played without anything folding back, and one. */
+const COPIES = 8;
+
 /** The copies of one side; between two stretches of the work somebody else may have a turn. */
-function* copying(padded: Float32Array): Generator<void, Float32Array[]> {
+function* copying(padded: Float32Array, most: number): Generator<void, Float32Array[]> {
   const copies = [padded];
-  for (let source = padded; copies.length < 8 && source.length > 64; source = copies[copies.length - 1]) {
+  for (let source = padded; copies.length < most && source.length > 64; source = copies[copies.length - 1]) {
     const frames = Math.floor((source.length - 2 * SOUND_PAD + 1) / 2);
     const half = new Float32Array(frames + 2 * SOUND_PAD);
     for (let at = 0; at < frames; at += STRETCH) {
@@ -72,9 +75,9 @@ export function paddedChannel(frames: number): Float32Array<ArrayBuffer> {
 }
 
 /** Makes a sound of one or two filled channels, in steps. */
-export function* makingSound(padded: readonly Float32Array[], rate: number): Generator<void, Sound> {
-  const left = yield* copying(padded[0]);
-  const right = padded.length > 1 ? yield* copying(padded[1]) : null;
+export function* makingSound(padded: readonly Float32Array[], rate: number, most = COPIES): Generator<void, Sound> {
+  const left = yield* copying(padded[0], most);
+  const right = padded.length > 1 ? yield* copying(padded[1], most) : null;
   return { rate, frames: padded[0].length - 2 * SOUND_PAD, left, right };
 }
 
@@ -98,10 +101,14 @@ function powerAtLeast(n: number): number {
   return size;
 }
 
+/** Whether a sound is too long to be cut into a table. */
+export function isTableLong(channels: number, frames: number): boolean {
+  return channels * frames * 4 > SAMPLE_TABLE_MAX_BYTES;
+}
+
 /** Null when the sound is too long for a table: its oscillator stays silent. */
 export function makeWavetable(sound: Sound, frame: number): Wavetable | null {
-  const channels = sound.right ? 2 : 1;
-  if (channels * sound.frames * 4 > SAMPLE_TABLE_MAX_BYTES) return null;
+  if (isTableLong(sound.right ? 2 : 1, sound.frames)) return null;
   const cycles = Math.max(1, Math.floor(sound.frames / frame));
   const size = Math.max(8, powerAtLeast(frame));
   const partials = [size / 2 - 1];

@@ -111,8 +111,8 @@ test.each([
   const one = await take(wav(signed(2)));
   const taken = await take(file);
   if (typeof taken === 'string' || typeof one === 'string') throw new Error(String(taken));
-  expect(taken).toMatchObject({ rate: 44100, channels: 2, frames: 4, format, cycle: null, hash: one.hash });
-  expect([...decodedPcm(new Uint8Array(await taken.audio.arrayBuffer()), taken.format)]).toEqual(SAMPLES);
+  expect(taken).toMatchObject({ shape: { rate: 44100, channels: 2, frames: 4, format }, cycle: null, hash: one.hash });
+  expect([...decodedPcm(new Uint8Array(await taken.audio.arrayBuffer()), taken.shape.format)]).toEqual(SAMPLES);
 });
 
 test('a wavetable states the length of its cycle', async () => {

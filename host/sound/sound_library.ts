@@ -4,9 +4,11 @@
  */
 import type { Project } from '../../vocabulary/index';
 import { askedSounds } from './asked_sounds';
+import { log2 } from './maths';
 import { listening, type Onset } from './onsets';
 import { BYTES_PER_SAMPLE, decodedPcm } from './pcm';
 import {
+  isTableLong,
   makeWavetable,
   makingSound,
   paddedChannel,
@@ -63,6 +65,17 @@ export class SoundLibrary {
     return { sound: cycles.includes(0) ? sound : null, tables, waveform, onsets };
   }
 
+  /** A sound that is played at its own speed: at most a high rate has to come down. */
+  hear(source: Source): Promise<Sound> {
+    return this.load(source, 1 + Math.max(0, Math.ceil(log2(source.shape.rate / 48000))));
+  }
+
+  /** Null when it is too long for a table. */
+  async hearTable(source: Source, cycle: number): Promise<Wavetable | null> {
+    const { channels, frames } = source.shape;
+    return isTableLong(channels, frames) ? null : makeWavetable(await this.load(source, 1), cycle);
+  }
+
   /** Puts everything that a project plays into its bank. */
   async fill(bank: SoundBank, project: Project): Promise<void> {
     for (const [hash, cycles] of askedSounds(project)) {
@@ -98,7 +111,7 @@ export class SoundLibrary {
     return known.made;
   }
 
-  private async load({ shape, audio }: Source): Promise<Sound> {
+  private async load({ shape, audio }: Source, copies?: number): Promise<Sound> {
     const { rate, channels, frames, format } = shape;
     const sides = Array.from({ length: Math.min(2, channels) }, () => paddedChannel(frames));
     let at = SOUND_PAD;
@@ -112,7 +125,7 @@ export class SoundLibrary {
       });
       at += count;
     }
-    return this.run(makingSound(sides, rate));
+    return this.run(makingSound(sides, rate, copies));
   }
 
   private async run<T>(work: Generator<void, T>): Promise<T> {

@@ -3,6 +3,7 @@
  * The render worker runs it; between two chunks of music it listens, so that a short job or a cancel gets through.
  */
 import type { PatternId, Project, TrackId } from '../../vocabulary/index';
+import type { FileAudition } from './auditions';
 import { measureVoiceLevel } from './measure';
 import { previewOscs, previewRender } from './pictures';
 import { Player, RENDER_QUALITY, RENDER_SEED } from './player';
@@ -10,7 +11,7 @@ import { SoundBank } from './samples';
 import type { SoloNote } from './solo';
 import type { Bytes, SoundTrouble } from './sound_file';
 import { type BuiltSound, SoundLibrary, type Source } from './sound_library';
-import { type TakenSound, type Tools, takenSound } from './taken_sound';
+import { keptSound, type TakenSound, type Tools, takenSound } from './taken_sound';
 
 /** Frames between two looks at what else is asked. */
 const CHUNK = 4096;
@@ -49,6 +50,15 @@ export class Studio {
 
   buildSound(source: Source, cycles: readonly number[]): Promise<BuiltSound> {
     return this.library.build(source, cycles);
+  }
+
+  /** A file to be heard outside the project, at a cycle as the wavetable that it would be there. */
+  async hearFile(file: Bytes, cycle: number): Promise<Omit<FileAudition, 'token'> | SoundTrouble | 'tooLong'> {
+    const read = await keptSound(file, this.tools.joined);
+    if (typeof read === 'string') return read;
+    if (cycle === 0) return { sound: await this.library.hear(read), table: null };
+    const table = await this.library.hearTable(read, read.cycle ?? cycle);
+    return table ? { sound: null, table } : 'tooLong';
   }
 
   private async soundsOf(project: Project): Promise<SoundBank> {

@@ -19,11 +19,15 @@ export interface AudioShape {
   readonly format: SoundFormat;
 }
 
-export interface TakenSound extends AudioShape {
-  readonly hash: string;
+export interface ReadSound {
+  readonly shape: AudioShape;
   readonly audio: Bytes;
   /** Frames in a cycle, where the file says that it is a wavetable. */
   readonly cycle: number | null;
+}
+
+export interface TakenSound extends ReadSound {
+  readonly hash: string;
 }
 
 /** Samples that are worked on at a time. */
@@ -53,17 +57,20 @@ export async function soundHash(
   return Array.from(new Uint8Array(await digest(all)), (byte) => byte.toString(16).padStart(2, '0')).join('');
 }
 
-export async function takenSound(file: Bytes, tools: Tools): Promise<TakenSound | SoundTrouble> {
+/** A file's samples as they are kept, and nothing of the file besides. */
+export async function keptSound(file: Bytes, joined: Tools['joined']): Promise<ReadSound | SoundTrouble> {
   const found = await readSoundFile(file);
   if (typeof found === 'string') return found;
   const { rate, channels, frames, at, code, cycle } = found;
-  const written = file.slice(at, at + frames * channels * code.bytes);
-  let audio = written;
-  if (!isKept(code)) {
-    const parts: Bytes[] = [];
-    for await (const piece of piecesOf(written, PIECE * code.bytes)) parts.push(tools.joined([keptPcm(piece, code)]));
-    audio = tools.joined(parts);
-  }
   const shape = { rate, channels, frames, format: keptFormat(code) };
-  return { ...shape, hash: await soundHash(shape, audio, tools.digest), audio, cycle };
+  const written = file.slice(at, at + frames * channels * code.bytes);
+  if (isKept(code)) return { shape, audio: written, cycle };
+  const parts: Bytes[] = [];
+  for await (const piece of piecesOf(written, PIECE * code.bytes)) parts.push(joined([keptPcm(piece, code)]));
+  return { shape, audio: joined(parts), cycle };
+}
+
+export async function takenSound(file: Bytes, { digest, joined }: Tools): Promise<TakenSound | SoundTrouble> {
+  const read = await keptSound(file, joined);
+  return typeof read === 'string' ? read : { ...read, hash: await soundHash(read.shape, read.audio, digest) };
 }

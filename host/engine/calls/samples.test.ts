@@ -8,6 +8,7 @@ import { Studio } from '../../sound/studio';
 import { Road } from '../../sound/transport/road';
 import { bytesReader, MemoryWriter } from '../files/memory';
 import type { RenderLink } from '../render_link';
+import { FilePreview } from '../sounds/file_preview';
 import { Residency } from '../sounds/residency';
 import { sampleActions } from './samples';
 import { Sources } from './sources';
@@ -15,6 +16,8 @@ import { Sources } from './sources';
 /** Half a second of a tone; as a wavetable its cycles are as long as it says. */
 const tone = (cycle?: number, pitch = 0.05) =>
   Uint8Array.from(wavFile([Float32Array.from({ length: 22_050 }, (_, i) => 0.8 * Math.sin(i * pitch))], cycle));
+
+const loudest = (samples: Float32Array) => samples.reduce((most, sample) => Math.max(most, Math.abs(sample)), 0);
 
 /** An engine with its audio thread and its render worker, each an object here. */
 function bench() {
@@ -31,14 +34,21 @@ function bench() {
   const player = new Player(48000, 1, 2);
   road.open({ postMessage: (order) => player.take(order) });
   const residency = new Residency(sounds, renders, road);
+  const moves: string[] = [];
+  const preview = new FilePreview(renders, road, ({ phase, token }) => moves.push(`${phase} ${token}`));
   store.onChange(({ after, gen }) => {
     road.stage(after, gen);
     residency.follow(after);
   });
-  const actions = sampleActions(store, sounds, residency, renders, new Sources(descriptors)) as unknown as Record<
-    string,
-    (...args: unknown[]) => Promise<string>
-  >;
+  const actions = sampleActions({
+    store,
+    sounds,
+    residency,
+    renders,
+    sources: new Sources(descriptors),
+    preview,
+    road,
+  }) as unknown as Record<string, (...args: unknown[]) => Promise<string>>;
   const [{ id: slot, kitId }] = store.project.patterns;
   made.edit('addTrack', { kitId, name: 'Keys', kind: 'voice', voiceType: 'mono', defaultNote: 'c4' });
   const [track] = store.project.kits[kitId].order;
@@ -52,10 +62,29 @@ function bench() {
     studio.armPattern(slot as PatternId, null);
     return (await studio.render(24_000)).left;
   };
-  return { ...made, actions, residency, player, slot, kitId, track: track as TrackId, pick, status, heard };
+  /** Answers the loudest sample of the next frames. */
+  const play = (frames: number) => {
+    const sides = [new Float32Array(frames), new Float32Array(frames)];
+    player.render(sides[0], sides[1], frames);
+    const report = player.report();
+    if (report) road.hear(report);
+    return loudest(sides[0]);
+  };
+  return {
+    ...made,
+    actions,
+    play,
+    moves,
+    residency,
+    player,
+    slot,
+    kitId,
+    track: track as TrackId,
+    pick,
+    status,
+    heard,
+  };
 }
-
-const loudest = (samples: Float32Array) => samples.reduce((most, sample) => Math.max(most, Math.abs(sample)), 0);
 
 test('a picked sound is heard, on as many oscillators as like, until nobody plays it', async () => {
   const { store, edit, pick, status, player, residency, track } = bench();
@@ -126,4 +155,50 @@ test('a sound is drawn, cut and measured once it is in memory', async () => {
   expect(JSON.parse(await actions.sampleOnsets(track, 0))).toEqual({ ready: true, onsets: [[0, 1]] });
   await expect(actions.samplePeaks(track, 0, 5, 5, 10)).rejects.toThrow();
   await expect(actions.samplePeaks(track, 4, 0, 5, 10)).rejects.toThrow();
+});
+
+test('a file is heard before it is picked, and whatever comes later takes its place', async () => {
+  const { actions, descriptors, moves, play, store, track } = bench();
+  const { project } = store;
+  const start = async (file: Uint8Array<ArrayBuffer>, pad = '', osc = -1) =>
+    JSON.parse(await actions.samplePreviewStart(descriptors.offerReader(bytesReader(file)), 'Tried.wav', pad, osc));
+
+  const stopped = start(tone());
+  actions.samplePreviewStop();
+  expect(await stopped).toEqual({ ok: false, superseded: true });
+  const first = start(tone());
+  const second = start(tone());
+  expect(await first).toEqual({ ok: false, superseded: true });
+  expect(await second).toEqual({ ok: true, token: 3 });
+  expect(moves).toEqual(['loading 1', 'idle 0', 'loading 2', 'loading 3', 'playing 3']);
+  expect(play(9600)).toBeCloseTo(0.8, 2);
+
+  actions.samplePreviewStop();
+  play(200);
+  expect(play(200)).toBe(0);
+  expect(await start(new Uint8Array(80))).toMatchObject({ ok: false, message: 'This is not a WAV or AIFF file.' });
+  expect(await start(tone(256), track, 0)).toMatchObject({ ok: true });
+  expect(play(9600)).toBeGreaterThan(0.5);
+  expect(store.project).toBe(project);
+  play(4 * 48_000);
+  expect(moves.slice(-2)).toEqual(['playing 5', 'idle 0']);
+});
+
+test('the sample of an oscillator is heard alone as it is set, or from a place to its end', async () => {
+  const { actions, edit, pick, play, track } = bench();
+  expect(actions.sampleAuditionStart(track, 0)).toBe(0);
+  for (const [name, value] of Object.entries({ osc1Type: 'pcm', osc1Loop: 'loop', osc1Gain: 0 })) {
+    edit('setKitParam', { pad: track, name, value });
+  }
+  await pick(tone());
+  expect(actions.sampleAuditionStart(track, 0)).toBe(1);
+  play(96_000);
+  expect(play(9600)).toBeCloseTo(0.8, 2);
+  actions.sampleAuditionStop();
+  play(200);
+  expect(play(200)).toBe(0);
+  expect(actions.sampleAuditionStartAt(track, 0, 11_025)).toBe(1);
+  expect(play(9600)).toBeCloseTo(0.8, 2);
+  play(4000);
+  expect(play(200)).toBe(0);
 });

@@ -1,6 +1,10 @@
 /** Sounds: from a file onto an oscillator, and all that the view asks about them. */
+import type { TrackId } from '../../../vocabulary';
 import { askOf } from '../../sound/asked_sounds';
+import { cycleOf, oscSlot, trackProgram } from '../../sound/program';
+import { OSC } from '../../sound/slots';
 import type { Bytes, SoundTrouble } from '../../sound/sound_file';
+import type { Road } from '../../sound/transport/road';
 import { columnsOf, crossingNear } from '../../sound/waveform';
 import { floatsToB64 } from '../base64';
 import { type Actions, inJson } from '../door';
@@ -8,6 +12,7 @@ import { Fault, idOf, numberOf, textOf } from '../fault';
 import { storageTrouble } from '../files/file_store';
 import { blobOf } from '../files/memory';
 import type { RenderLink } from '../render_link';
+import type { FilePreview } from '../sounds/file_preview';
 import type { Residency } from '../sounds/residency';
 import { type SoundStore, soundBytes } from '../sounds/sound_store';
 import { withPickedSound } from '../store/parts';
@@ -15,11 +20,12 @@ import type { ProjectStore } from '../store/store';
 import { homeOf } from '../store/tree';
 import type { Sources } from './sources';
 
-const TROUBLES: { readonly [T in SoundTrouble]: string } = {
+const TROUBLES: { readonly [T in SoundTrouble | 'tooLong']: string } = {
   foreign: 'This is not a WAV or AIFF file.',
   compressed: 'This kind of compressed audio cannot be read.',
   damaged: 'This sound file is damaged.',
   empty: 'This sound file holds no audio.',
+  tooLong: 'This sound is too long for a wavetable.',
   manySided: 'This sound file has more than two channels. Only mono and stereo can be played.',
 };
 
@@ -35,21 +41,52 @@ function fullOr(error: unknown): string {
   return full ? 'There is no room left to store this sound.' : storageTrouble(error);
 }
 
-export function sampleActions(
-  store: ProjectStore,
-  sounds: SoundStore,
-  residency: Residency,
-  renders: Pick<RenderLink, 'ask'>,
-  sources: Sources,
-): Actions {
+interface Parts {
+  readonly store: ProjectStore;
+  readonly sounds: SoundStore;
+  readonly residency: Residency;
+  readonly renders: Pick<RenderLink, 'ask'>;
+  readonly sources: Sources;
+  readonly preview: FilePreview;
+  readonly road: Road;
+}
+
+export function sampleActions({ store, sounds, residency, renders, sources, preview, road }: Parts): Actions {
+  const padOf = (track: TrackId) => {
+    const home = homeOf(store.project, track);
+    return home && store.project.kits[home].pads[track];
+  };
+
   /** What an oscillator of a track reads, null for nothing. */
-  const reading = (pad: string, osc: number) => {
-    const track = idOf('pad', pad);
+  const reading = (id: string, osc: number) => {
+    const track = idOf('pad', id);
     if (!OSCILLATORS.includes(osc)) throw new Fault(`${osc} is no oscillator`);
-    const { project } = store;
-    const home = homeOf(project, track);
-    const ask = home && askOf(project.kits[home].pads[track].params, osc);
-    return ask && project.samples.some(({ hash }) => hash === ask.hash) ? ask : null;
+    const pad = padOf(track);
+    const ask = pad && askOf(pad.params, osc);
+    return pad && ask && store.project.samples.some(({ hash }) => hash === ask.hash) ? { ...ask, pad } : null;
+  };
+
+  /** Plays an oscillator's sample alone, as its track has it at this moment; false when it has none. */
+  const audition = (id: string, osc: number, from: number): boolean => {
+    const ask = reading(id, osc);
+    if (!ask || ask.cycle > 0) return false;
+    // What a place in the kit decides has no part in a region.
+    const { values } = trackProgram(ask.pad, 0);
+    const value = (slot: number) => values[oscSlot(osc, slot)];
+    road.playSample({
+      hash: ask.hash,
+      region: [
+        value(OSC.Start),
+        value(OSC.End),
+        value(OSC.Loop),
+        value(OSC.LoopStart),
+        value(OSC.LoopLen),
+        value(OSC.LoopFade),
+      ],
+      reverse: value(OSC.Reverse) >= 0.5,
+      from,
+    });
+    return true;
   };
 
   const seen = (pad: string, osc: number) => {
@@ -72,11 +109,11 @@ export function sampleActions(
         const file = await blobOf(reader).catch(() => null);
         const read = file ? await taken(file) : refused('damaged', TROUBLES.damaged);
         if (!('sound' in read)) return read;
-        const { audio, cycle, ...shape } = read.sound;
-        const { hash, rate, channels, frames } = shape;
+        const { audio, cycle, shape, hash } = read.sound;
+        const { rate, channels, frames } = shape;
         const existed = (await sounds.audio(hash))?.size === soundBytes(shape);
         try {
-          if (!existed) await sounds.keep({ ...shape, at: Date.now() }, audio);
+          if (!existed) await sounds.keep({ ...shape, hash, at: Date.now() }, audio);
         } catch (error) {
           return refused('storage', fullOr(error));
         }
@@ -89,6 +126,15 @@ export function sampleActions(
         // Whoever hears the answer plays it at once.
         await Promise.race([residency.settled(), new Promise((late) => setTimeout(late, PATIENCE))]);
         return { ...answer, added };
+      }),
+
+    samplePreviewStart: (fd: number, name: string, pad: string, osc: number) =>
+      sources.read(fd, '', async (reader) => {
+        textOf(name);
+        const cycle = numberOf(osc, -1, 3) < 0 ? 0 : cycleOf(padOf(idOf('pad', pad))?.params ?? {}, osc);
+        const answer = await preview.start(() => blobOf(reader), cycle).catch(() => 'damaged' as const);
+        if (answer === null) return { ok: false, superseded: true };
+        return typeof answer === 'number' ? { ok: true, token: answer } : refused(answer, TROUBLES[answer]);
       }),
 
     sampleStoreStats: async () => {
@@ -107,6 +153,15 @@ export function sampleActions(
 
   return {
     ...inText,
+    samplePreviewStop: () => preview.stop(),
+    samplePreviewState: () => JSON.stringify(preview.state),
+    setSamplePreviewListener: () => preview.greet(),
+
+    sampleAuditionStart: (pad: string, osc: number) => (audition(pad, osc, -1) ? 1 : 0),
+    sampleAuditionStartAt: (pad: string, osc: number, frame: number) =>
+      seen(pad, osc) && audition(pad, osc, numberOf(frame, 0)) ? 1 : 0,
+    sampleAuditionStop: () => road.hush(false),
+
     samplesStatus: () => JSON.stringify(residency.status()),
 
     samplePeaks: async (pad: string, osc: number, a: number, b: number, columns: number) => {

@@ -12,9 +12,6 @@ const zeros = (count: number): number[] => new Array(count).fill(0);
 const no = (message: string, error?: string): string =>
   JSON.stringify(error ? { ok: false, error, message } : { ok: false, message });
 
-const SOUNDS = 'Sound files are not possible yet.';
-const noSound = no(SOUNDS);
-
 export const AUDIO_ENGINE_ANSWERS: { readonly [action: string]: unknown } = {
   init: 48000,
   configure: true,
@@ -126,19 +123,6 @@ export const AUDIO_ENGINE_ANSWERS: { readonly [action: string]: unknown } = {
   offlineCloseFd: 2,
   exportMidiToFd: 2,
   offlineCancelRender: null,
-  importSample: noSound,
-  samplesStatus: '[]',
-  sampleStoreStats: noSound,
-  samplePeaks: '',
-  sampleZeroCrossing: -1,
-  sampleOnsets: JSON.stringify({ ready: false }),
-  sampleAuditionStart: 0,
-  sampleAuditionStartAt: 0,
-  sampleAuditionStop: null,
-  samplePreviewStart: noSound,
-  samplePreviewStop: null,
-  samplePreviewState: JSON.stringify({ phase: 'idle', token: 0 }),
-  setSamplePreviewListener: null,
   previewRender: floats(...zeros(7)),
   previewOscs: floats(0, 0, 0, 0, 0, 1, ...zeros(14)),
   adsrShape: floats(2, 0, 0, 1, 0),

@@ -3,9 +3,9 @@
  * asked for last first, and move on to the audio thread; here stays only what the view asks about.
  */
 import type { Project } from '../../../vocabulary';
-import { SAMPLE_TABLE_MAX_BYTES } from '../../../vocabulary';
 import { askedSounds } from '../../sound/asked_sounds';
 import type { Onset } from '../../sound/onsets';
+import { isTableLong } from '../../sound/samples';
 import type { Source } from '../../sound/sound_library';
 import type { Road } from '../../sound/transport/road';
 import { MonoFrames, type Waveform } from '../../sound/waveform';
@@ -55,7 +55,11 @@ export class Residency {
       this.latest = { hash: entry.hash, source: { shape: entry, audio } };
       this.again((held, hash) => held.state === 'missing' && hash === entry.hash);
     };
-    road.onOpen = () => this.again(({ state }) => state === 'resident');
+  }
+
+  /** A new audio thread has nothing in its memory. */
+  resend(): void {
+    this.again(({ state }) => state === 'resident');
   }
 
   /** To be called after every change; what has not moved is not looked at. */
@@ -109,7 +113,7 @@ export class Residency {
         channels: entry?.channels ?? null,
         frames: entry?.frames ?? null,
         bytes: entry ? soundBytes(entry) : null,
-        tooLong: asTable && !!entry && entry.channels * entry.frames * 4 > SAMPLE_TABLE_MAX_BYTES,
+        tooLong: asTable && !!entry && isTableLong(entry.channels, entry.frames),
       };
     });
   }

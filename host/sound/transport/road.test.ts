@@ -22,7 +22,13 @@ class Far {
 
   report(road: Road): void {
     const { transport } = this.audio;
-    road.hear({ frame: transport.frame(), recorded: transport.recorder.placed.splice(0), midi: [], peaks: [] });
+    road.hear({
+      frame: transport.frame(),
+      recorded: transport.recorder.placed.splice(0),
+      midi: [],
+      peaks: [],
+      ended: 0,
+    });
   }
 }
 

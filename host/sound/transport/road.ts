@@ -2,6 +2,7 @@
 // next number; frames come back. While there is no audio thread, a transport without sound answers from here.
 
 import { PLAYHEAD_TRAIL_FIELDS, type Project, playheadTrail } from '../../../vocabulary/index';
+import type { FileAudition, SampleAudition } from '../auditions';
 import { memoryIn, type Sound, type Wavetable } from '../samples';
 import { type Change, changeBetween } from './changes';
 import { apply, type Command, type CommandName } from './commands';
@@ -31,6 +32,10 @@ export type Order =
   /** The last frame of the audio thread before. */
   | { readonly kind: 'resume'; readonly frame: readonly number[] }
   | SoundOrder
+  | { readonly kind: 'playSample'; readonly sample: SampleAudition }
+  | { readonly kind: 'playFile'; readonly file: FileAudition }
+  /** Cuts what is played alone: files, or oscillators' samples. */
+  | { readonly kind: 'hush'; readonly files: boolean }
   | { readonly kind: 'quality'; readonly quality: number }
   /** Arms a track's meter, or with 0 that of the output. */
   | { readonly kind: 'meter'; readonly track: number };
@@ -42,6 +47,8 @@ export interface Report {
   readonly midi: readonly MidiOut[];
   /** Of every armed meter: the track, or 0, and its largest sample since the report before. */
   readonly peaks: readonly (readonly [track: number, peak: number])[];
+  /** The file played alone that has come to its end, 0 for none. */
+  readonly ended: number;
 }
 
 export interface Far {
@@ -71,6 +78,7 @@ export class Road {
   onMidi: (midi: readonly MidiOut[]) => void = () => {};
   /** A new audio thread has no sounds in its memory. */
   onOpen: () => void = () => {};
+  onFileEnd: (token: number) => void = () => {};
   private far: Far | null = null;
   private near: Transport;
   private last: readonly number[];
@@ -153,6 +161,20 @@ export class Road {
     this.far?.postMessage({ kind: 'sound', hash, sound, tables }, { transfer: memoryIn([sound, tables]) });
   }
 
+  playSample(sample: SampleAudition): void {
+    this.far?.postMessage({ kind: 'playSample', sample });
+  }
+
+  /** Answers whether there is anybody to play it. */
+  playFile(file: FileAudition): boolean {
+    this.far?.postMessage({ kind: 'playFile', file }, { transfer: memoryIn(file) });
+    return this.far !== null;
+  }
+
+  hush(files: boolean): void {
+    this.far?.postMessage({ kind: 'hush', files });
+  }
+
   /** The largest sample since the last question, which also keeps the meter awake. 0 stands for the output. */
   takePeak(track: number): number {
     this.far?.postMessage({ kind: 'meter', track });
@@ -161,7 +183,7 @@ export class Road {
     return peak;
   }
 
-  hear({ frame, recorded, midi, peaks }: Report): void {
+  hear({ frame, recorded, midi, peaks, ended }: Report): void {
     this.last = frame;
     for (const [track, peak] of peaks) this.peaks.set(track, Math.max(peak, this.peaks.get(track) ?? 0));
     const fence = frame[frame.length + FENCE];
@@ -171,6 +193,7 @@ export class Road {
       this.onRecorded();
     }
     if (midi.length > 0) this.onMidi(midi);
+    if (ended > 0) this.onFileEnd(ended);
   }
 
   /** The newest frame. A Stop or Play on its way must not look like a transport that stopped by itself. */
