@@ -2,12 +2,13 @@
  * Sounds played alone and dry: the sample on an oscillator, or a file that is only tried out. They are mixed in behind
  * everything else, and are in no render.
  */
-import { OSC_LOOP_IDS, type Region, resolveRegion } from '../../vocabulary/index';
+import { OSC_LOOP_IDS } from '../../vocabulary/index';
 import { exp2 } from './maths';
 import type { Sound, SoundBank, Wavetable } from './samples';
 import { BLOCK, RUN, run, wave, waveRight } from './voice/buffers';
 import { CyclicState } from './voice/cyclic';
 import { renderSample, SamplerState } from './voice/sampler';
+import { newRegion, playRegion } from './voice/seam';
 import { renderWavetable } from './voice/wavetable';
 
 /** An oscillator's sample, which sounds as soon as it is in memory. */
@@ -35,7 +36,7 @@ const TABLE_SECONDS = 3;
 class Alone {
   private readonly sampler = new SamplerState(1);
   private readonly cyclic = new CyclicState(1);
-  private readonly region: Region = { lo: 0, hi: 0, loop: 0, loopStart: 0, loopEnd: 0, fade: 0 };
+  private readonly region = newRegion();
   private sound: Sound | null = null;
   private gain = 0;
   private at = 0;
@@ -54,7 +55,7 @@ class Alone {
 
   private begin(sound: Sound, shares: SampleAudition['region'], reverse: boolean, from: number): void {
     const { region } = this;
-    resolveRegion(region, sound.frames, sound.rate, ...shares);
+    playRegion(region, sound, ...shares);
     if (from >= 0) {
       region.loop = OSC_LOOP_IDS.off;
       region.lo = Math.min(from, sound.frames);

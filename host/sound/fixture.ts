@@ -5,6 +5,7 @@ import {
   type KitId,
   type Lane,
   type LfoDef,
+  OSC_FRAME_DEFAULT,
   PARAM_IDS,
   type Pad,
   type ParamMap,
@@ -18,7 +19,7 @@ import { EVENT } from './events';
 import { Fourier } from './fft';
 import { cos } from './maths';
 import { compileKit } from './program';
-import { makeSound } from './samples';
+import { makeSound, makeWavetable } from './samples';
 
 export type LoosePad = Partial<Omit<Pad, 'id'>>;
 
@@ -69,7 +70,9 @@ export class Table {
   ) {
     this.core = new SoundCore(rate, 7, quality);
     const tone = Float32Array.from({ length: 20000 }, (_, n) => 0.8 * cos(n * 0.05) * (1 - n / 20000));
-    this.core.sounds.put('tone', makeSound([tone], 44100));
+    const sound = makeSound([tone], 44100);
+    this.core.sounds.put('tone', sound);
+    this.core.sounds.putTable('tone', OSC_FRAME_DEFAULT, makeWavetable(sound, OSC_FRAME_DEFAULT));
     this.stage(pads);
   }
 

@@ -7,7 +7,7 @@ import { SAMPLE_TABLE_MAX_BYTES, type SoundRef } from '../../vocabulary/index';
 import { Fourier } from './fft';
 import { cos, exp2, sin } from './maths';
 
-/** Silence in front of and behind every copy, for the reader's neighbours. */
+/** Room in front of and behind every copy for the reader's neighbours: there the sound goes on as in a mirror. */
 export const SOUND_PAD = 4;
 
 export interface Sound {
@@ -51,19 +51,31 @@ function halve(source: Float32Array, half: Float32Array, from: number, to: numbe
 /** Frames that are halved at a stretch. */
 const STRETCH = 2 ** 18;
 
+function mirrorEnds(copy: Float32Array): void {
+  const end = copy.length - SOUND_PAD;
+  for (let i = 0; i < SOUND_PAD; i++) {
+    copy[SOUND_PAD - 1 - i] = copy[Math.min(end - 1, SOUND_PAD + i)];
+    copy[end + i] = copy[Math.max(SOUND_PAD, end - 1 - i)];
+  }
+}
+
 /** Octaves above its own pitch up to which a sound is played without anything folding back, and one. */
 const COPIES = 8;
+/** A single cycle would lose its edges in copies at a lower rate. */
+const SHORT = 1024;
 
 /** The copies of one side; between two stretches of the work somebody else may have a turn. */
 function* copying(padded: Float32Array, most: number): Generator<void, Float32Array[]> {
   const copies = [padded];
-  for (let source = padded; copies.length < most && source.length > 64; source = copies[copies.length - 1]) {
+  mirrorEnds(padded);
+  for (let source = padded; copies.length < most && source.length > SHORT; source = copies[copies.length - 1]) {
     const frames = Math.floor((source.length - 2 * SOUND_PAD + 1) / 2);
     const half = new Float32Array(frames + 2 * SOUND_PAD);
     for (let at = 0; at < frames; at += STRETCH) {
       halve(source, half, at, Math.min(frames, at + STRETCH));
       yield;
     }
+    mirrorEnds(half);
     copies.push(half);
   }
   return copies;

@@ -2,7 +2,7 @@
  * A voice's four oscillators and their unison copies. The highest renders first, so that whatever it does to a lower one
  * is ready in time; each then enters the voice through its own door.
  */
-import { ACYCLIC_OSC_TYPES, OSC_TYPE_IDS, type Region, resolveRegion } from '../../../vocabulary/index';
+import { ACYCLIC_OSC_TYPES, OSC_TYPE_IDS } from '../../../vocabulary/index';
 import { exp2, hash32 } from '../maths';
 import type { Sound, Wavetable } from '../samples';
 import { OSC, OSC_STRIDE, SLOT } from '../slots';
@@ -39,6 +39,7 @@ import { centre, fold } from './fold';
 import { NoiseState, renderNoise } from './noise';
 import { OSCILLATORS, Pitch } from './pitch';
 import { renderSample, SamplerState } from './sampler';
+import { newRegion, type PlayedRegion, playRegion } from './seam';
 import { renderSyncedWave } from './synced';
 import { Unison } from './unison';
 import { renderWavetable } from './wavetable';
@@ -77,7 +78,7 @@ export class Oscillators {
   private readonly offsets: Float64Array;
   private readonly sounds: (Sound | null)[] = [null, null, null, null];
   private readonly tables: (Wavetable | null)[] = [null, null, null, null];
-  private readonly regions: readonly Region[];
+  private readonly regions: readonly PlayedRegion[];
 
   /** Values at the end of the last stretch. */
   private readonly speeds = new Float64Array(OSCILLATORS);
@@ -119,8 +120,7 @@ export class Oscillators {
     this.folded = new Float64Array(2 * count);
     this.foldedRight = new Float64Array(2 * count);
     this.offsets = new Float64Array(2 * count);
-    const region = (): Region => ({ lo: 0, hi: 0, loop: 0, loopStart: 0, loopEnd: 0, fade: 0 });
-    this.regions = [region(), region(), region(), region()];
+    this.regions = [newRegion(), newRegion(), newRegion(), newRegion()];
   }
 
   start(
@@ -142,10 +142,9 @@ export class Oscillators {
       this.tables[k] = tables[k];
       if (sound !== null && values[at + OSC.Type] === OSC_TYPE_IDS.pcm) {
         if (sound.right !== null) this.stereo = true;
-        resolveRegion(
+        playRegion(
           regions[k],
-          sound.frames,
-          sound.rate,
+          sound,
           values[at + OSC.Start],
           values[at + OSC.End],
           values[at + OSC.Loop],

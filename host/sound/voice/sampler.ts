@@ -2,12 +2,14 @@
  * Plays a sound from memory: a stretch of it, forwards or backwards, once or in a loop whose seam is blended on both
  * sides. Played faster, it is read from copies that were halved in rate, so that nothing folds back.
  */
-import { OSC_LOOP_IDS, type Region } from '../../../vocabulary/index';
+import { OSC_LOOP_IDS } from '../../../vocabulary/index';
 import { log2 } from '../maths';
 import { SOUND_PAD, type Sound } from '../samples';
+import { between, TAPS } from './between';
 import { BLOCK, RUN, run } from './buffers';
+import type { PlayedRegion } from './seam';
 
-/** A region that ends inside the sound is let down over so many frames, or every cut would click. */
+/** A sound that is played once is let down over its last frames, or every cut would click. */
 const EDGE = 32;
 /** Frames by which a full-scale modulator or feedback moves the place that is read, per radian. */
 const FRAMES_PER_RADIAN = 32;
@@ -30,7 +32,7 @@ export class SamplerState {
     this.lastButOne = new Float64Array(count);
   }
 
-  start(i: number, region: Region, reverse: boolean): void {
+  start(i: number, region: PlayedRegion, reverse: boolean): void {
     this.places[i] = reverse ? region.hi - 1 : region.lo;
     if (reverse && region.hi - 1 < region.lo) this.places[i] = region.lo;
     this.ways[i] = reverse ? -1 : 1;
@@ -62,7 +64,7 @@ function chooseCopies(count: number): void {
   coarseShare[0] = octaves - octave;
 }
 
-/** Reads the copy that lies so many octaves down through its four nearest frames. */
+/** Reads the copy that lies so many octaves down. */
 function readCopy(
   out: Float32Array,
   copies: readonly Float32Array[],
@@ -73,19 +75,12 @@ function readCopy(
 ): void {
   const copy = copies[octaves];
   const scale = 1 / (1 << octaves);
+  const last = copy.length - TAPS / 2;
   for (let n = from; n < to; n++) {
     const place = at[n] * scale + SOUND_PAD;
     const k = place | 0;
-    if (k < 1 || k + 2 >= copy.length) {
-      out[n] = 0;
-      continue;
-    }
-    const u = place - k;
-    const a = copy[k - 1];
-    const b = copy[k];
-    const c = copy[k + 1];
-    const d = copy[k + 2];
-    out[n] = b + 0.5 * u * (c - a + u * (2 * a - 5 * b + 4 * c - d + u * (3 * (b - c) + d - a)));
+    if (k < TAPS / 2 - 1 || k >= last) out[n] = 0;
+    else out[n] = place === k ? copy[k] : between(copy, k, place - k);
   }
 }
 
@@ -107,24 +102,24 @@ function readSide(out: Float32Array, copies: readonly Float32Array[], seam: bool
 }
 
 /** Finds what the sound at a place is blended with. Answers whether a seam lies near. */
-function findPartner(n: number, region: Region, looped: boolean, reverse: boolean): boolean {
-  const { loop, loopStart, loopEnd, fade } = region;
+function findPartner(n: number, region: PlayedRegion, looped: boolean, reverse: boolean): boolean {
+  const { loop, loopStart, loopEnd, before, after } = region;
   const toEnd = loopEnd - places[n];
   const fromStart = places[n] - loopStart;
-  const nearEnd = toEnd >= 0 && toEnd < fade;
-  const nearStart = fromStart >= 0 && fromStart < fade;
+  const nearEnd = toEnd >= 0 && toEnd < before;
+  const nearStart = fromStart >= 0 && fromStart < after;
   const turns = loop === OSC_LOOP_IDS.pingpong;
   // The loop's first entry is not blended: nothing has come round yet.
   const back = reverse && !turns;
   if (nearEnd && (!back || (looped && !nearStart))) {
     // A turn blends with the sound mirrored beyond it, half and half at the turn itself.
     partners[n] = turns ? loopEnd + toEnd : loopStart - toEnd;
-    shares[n] = 0.5 * (1 - toEnd / fade);
+    shares[n] = (before - toEnd) / (before + after);
     return true;
   }
   if (nearStart && (back || looped)) {
-    partners[n] = turns ? loopStart - fromStart : loopEnd + fromStart;
-    shares[n] = 0.5 * (1 - fromStart / fade);
+    partners[n] = turns ? loopStart - fromStart : region.mirrored ? loopEnd - 1 - fromStart : loopEnd + fromStart;
+    shares[n] = (after - fromStart) / (before + after);
     return true;
   }
   return false;
@@ -134,19 +129,19 @@ function findPartner(n: number, region: Region, looped: boolean, reverse: boolea
 function walk(
   state: SamplerState,
   i: number,
-  frames: number,
-  region: Region,
+  region: PlayedRegion,
   from: number,
   to: number,
   ahead: number,
   moves: Float32Array | null,
   factors: Float32Array | null,
 ): boolean {
-  const { loop, loopStart, loopEnd, lo, hi, fade } = region;
+  const { loop, loopStart, loopEnd, lo, hi } = region;
+  const blends = loop !== OSC_LOOP_IDS.off && region.before + region.after > 0;
   const length = loopEnd - loopStart;
   const slope = (run[RUN.speedTo] - run[RUN.speed]) / ahead;
   const reverse = state.ways[i] < 0;
-  const cut = loop === OSC_LOOP_IDS.off && (reverse ? lo > 0 : hi < frames);
+  const cut = loop === OSC_LOOP_IDS.off;
   const moved = run[RUN.feedback] * FRAMES_PER_RADIAN * (state.last[i] + state.lastButOne[i]);
   let place = state.places[i];
   let way = state.ways[i];
@@ -162,7 +157,7 @@ function walk(
       continue;
     }
     places[n] = place + moved + (moves === null ? 0 : moves[n] * FRAMES_PER_RADIAN);
-    if (loop !== OSC_LOOP_IDS.off && fade > 0 && findPartner(n, region, looped, reverse)) seam = true;
+    if (blends && findPartner(n, region, looped, reverse)) seam = true;
     if (cut) edges[n] = Math.min(1, (reverse ? place - lo : hi - place) / EDGE);
     place += way * (factors === null ? speed : speed * factors[n]);
     speed += slope;
@@ -198,7 +193,7 @@ export function renderSample(
   state: SamplerState,
   i: number,
   sound: Sound,
-  region: Region,
+  region: PlayedRegion,
   left: Float32Array,
   right: Float32Array | null,
   from: number,
@@ -210,7 +205,7 @@ export function renderSample(
   // With Feedback every frame moves the place of the next one.
   const most = run[RUN.feedback] > 0 ? 1 : to - from;
   for (let n = from; n < to; n += most) {
-    const seam = walk(state, i, sound.frames, region, n, n + most, to - n, moves, factors);
+    const seam = walk(state, i, region, n, n + most, to - n, moves, factors);
     readSide(left, sound.left, seam, n, n + most);
     if (right !== null && sound.right !== null) readSide(right, sound.right, seam, n, n + most);
     state.lastButOne[i] = state.last[i];
