@@ -1,10 +1,10 @@
 /** What each packaged sound is like, in numbers that stand beside each other: nothing is judged alone. */
 import { cpuUsage } from 'node:process';
 import { LOUDNESS_RATE as RATE } from '../../host/sound/loudness';
-import { decodedPcm } from '../../host/sound/pcm';
 import { Player, RENDER_SEED } from '../../host/sound/player';
-import { makeSound, SoundBank } from '../../host/sound/samples';
+import { SoundBank } from '../../host/sound/samples';
 import { renderSolo, soloProgram } from '../../host/sound/solo';
+import { SoundLibrary } from '../../host/sound/sound_library';
 import { loudness } from '../demo/loudness';
 import { centreOf, spectrum } from '../ears';
 import { type Voice, type VoiceStore, voiceStore } from './voice';
@@ -33,13 +33,13 @@ interface Row extends Sides {
 }
 
 async function readySounds({ store, sounds }: VoiceStore, bank: SoundBank): Promise<SoundBank> {
+  const library = new SoundLibrary(async () => {});
   for (const { hash } of store.project.samples) {
-    const entry = await sounds.entry(hash);
+    const shape = await sounds.entry(hash);
     const audio = await sounds.audio(hash);
-    if (!entry || !audio) continue;
-    const samples = decodedPcm(new Uint8Array(await audio.arrayBuffer()), entry.format);
-    bank.put(hash, makeSound([samples], entry.rate));
+    if (shape && audio) library.offer(hash, { shape, audio });
   }
+  await library.fill(bank, store.project);
   return bank;
 }
 

@@ -28,7 +28,7 @@ export async function voiceStore({ tables = {}, ...voice }: Voice): Promise<Voic
   for (const [oscillator, name] of Object.entries(tables)) {
     const sound = await takenSound(new Blob([Uint8Array.from(wavetableFile(name))]), tools);
     if (typeof sound === 'string') throw new Error(`The wavetable ${name} is ${sound}`);
-    const { audio, cycle, hash, ...shape } = sound;
+    const { audio, cycle, hash, shape } = sound;
     await sounds.keep({ ...shape, hash, at: 0 }, audio);
     const place = Number(oscillator) as 1 | 2 | 3 | 4;
     store.land((project) => withPickedSound(project, track, place, { hash, name }, cycle ?? undefined));
