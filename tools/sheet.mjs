@@ -1,4 +1,8 @@
-/** Renders the packaged voices and says what each is like: `node tools/sheet.mjs`, `node tools/sheet.mjs basses`. */
+/**
+ * Renders what comes with the app and says what each sound is like: `node tools/sheet.mjs`, `node tools/sheet.mjs basses`.
+ * Voices play the phrase that the app lets them be heard with. They belong within 3 dB of each other, below 0 dB, and no
+ * note of one may take more than 3 % of a core.
+ */
 import { importTs } from './run_ts.mjs';
 
 const { printSheet } = await importTs('tools/presets/sheet.ts');

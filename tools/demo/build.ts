@@ -3,9 +3,8 @@
 import { ProjectStore } from '../../host/engine/store/store';
 import type { KitId, PatternId, Project, TrackId } from '../../vocabulary';
 import { KIT } from './kit';
-import type { Cell, Part, Pattern, Sound } from './music';
+import type { Cell, KitSheet, Part, Pattern, Sound } from './music';
 import { PATTERNS } from './patterns';
-import { SOUNDS } from './sounds';
 
 const TITLE = {
   name: 'Slow Lanterns',
@@ -103,21 +102,21 @@ export function soundStore(sound: Sound): { readonly store: ProjectStore; readon
   return { store: desk.store, track: addSound(desk, desk.project.kitIndex[0].id, sound) };
 }
 
-/** The store with the demo in it. */
-export function demoStore(): ProjectStore {
+/** The store with the demo in it, played by its own kit or by another with tracks of the same names. */
+export function demoStore(kit: KitSheet = KIT): ProjectStore {
   const desk = new Desk();
   desk.store.loadProject('null');
   desk.edit('setProjectName', { name: TITLE.name });
   desk.edit('setProjectDescription', { description: TITLE.description });
 
   const kitId = desk.project.kitIndex[0].id;
-  desk.edit('setKitName', { kitId, name: KIT.name });
-  const tracks = new Map(SOUNDS.map((sound) => [sound.name, addSound(desk, kitId, sound)]));
+  desk.edit('setKitName', { kitId, name: kit.name });
+  const tracks = new Map(kit.sounds.map((sound) => [sound.name, addSound(desk, kitId, sound)]));
   // Tracks name each other in their compressors, so these wait until all are there.
-  for (const [name, source] of Object.entries(KIT.duckedBy)) {
+  for (const [name, source] of Object.entries(kit.duckedBy)) {
     desk.edit('setKitParam', { pad: tracks.get(name), name: 'padCompSidechain', value: tracks.get(source) });
   }
-  for (const [name, value] of Object.entries(KIT.effects)) desk.edit('setKitFxParam', { kitId, name, value });
+  for (const [name, value] of Object.entries(kit.effects)) desk.edit('setKitFxParam', { kitId, name, value });
 
   for (let more = PATTERNS.length; more > 1; more--) desk.edit('addSongPattern', { name: '' });
   const slots = desk.project.patterns.map(({ id }) => id);

@@ -1,12 +1,10 @@
 /** The demo's kit as a whole: its buses and master chain, and who makes room for whom. */
-import type { ParamMap } from '../../vocabulary';
+import type { KitSheet } from './music';
+import { SOUNDS } from './sounds';
 
-export const KIT: {
-  readonly name: string;
-  readonly duckedBy: { readonly [track: string]: string };
-  readonly effects: ParamMap;
-} = {
+export const KIT: KitSheet = {
   name: 'Lantern Kit',
+  sounds: SOUNDS,
   duckedBy: { Bass: 'Kick', Pad: 'Kick' },
   effects: {
     reverbType: 'hall',

@@ -19,6 +19,14 @@ export interface Sound {
   readonly ccControl?: Omit<CcControl, 'id'>;
 }
 
+/** A kit's tracks in their order, its buses and master chain, and who makes room for whom. */
+export interface KitSheet {
+  readonly name: string;
+  readonly sounds: readonly Sound[];
+  readonly duckedBy: { readonly [track: string]: string };
+  readonly effects: ParamMap;
+}
+
 /** One cell: a note, or a chord of notes that all start and end together. */
 export interface Cell {
   readonly at: number;

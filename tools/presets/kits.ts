@@ -1,9 +1,13 @@
+/** Both kits play the demo's patterns: one is the demo's own. */
 import { demoStore } from '../demo/build';
+import { KIT } from '../demo/kit';
+import { FOUNDRY } from './foundry';
 import { type Preset, savedFile } from './preset';
 
-const demo = demoStore();
-
-export const kits: readonly Preset[] = demo.project.kitIndex.map(({ id, name }) => ({
-  name: `Kits/${name}.pelmatra-kit`,
-  make: () => savedFile(demo, { kind: 'kit', id }),
+export const kits: readonly Preset[] = [FOUNDRY, KIT].map((kit) => ({
+  name: `Kits/${kit.name}.pelmatra-kit`,
+  make: () => {
+    const store = demoStore(kit);
+    return savedFile(store, { kind: 'kit', id: store.project.kitIndex[0].id });
+  },
 }));

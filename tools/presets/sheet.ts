@@ -1,60 +1,94 @@
 /** What each packaged sound is like, in numbers that stand beside each other: nothing is judged alone. */
 import { cpuUsage } from 'node:process';
+import type { SoundStore } from '../../host/engine/sounds/sound_store';
+import { tools } from '../../host/render/tools';
 import { LOUDNESS_RATE as RATE } from '../../host/sound/loudness';
+import { decodedPcm } from '../../host/sound/pcm';
 import { Player, RENDER_SEED } from '../../host/sound/player';
 import { SoundBank } from '../../host/sound/samples';
 import { renderSolo, soloProgram } from '../../host/sound/solo';
 import { SoundLibrary } from '../../host/sound/sound_library';
+import { takenSound } from '../../host/sound/taken_sound';
+import type { Project } from '../../vocabulary';
+import { demoStore } from '../demo/build';
+import { KIT } from '../demo/kit';
+import { listen } from '../demo/listen';
 import { loudness } from '../demo/loudness';
 import { centreOf, spectrum } from '../ears';
+import { drumSamples } from './drum_samples';
+import { FOUNDRY } from './foundry';
 import { type Voice, type VoiceStore, voiceStore } from './voice';
 import { VOICES } from './voices';
+import { wavetables } from './wavetables';
 
 /** Headroom while the phrase is rendered, so that nothing bends on its way to the meter. */
 const HEADROOM = 0.1;
 const PHRASE = 2.5 * RATE;
 const GATE = 0.5 * RATE;
 const LONGEST = 6 * RATE;
-const LISTENED = 5 * RATE;
+/** Frames that are rendered to find out what one note costs. */
+const TIMED = 5 * RATE;
 
-interface Sides {
+interface Heard {
   readonly left: Float32Array;
   readonly right: Float32Array;
 }
 
-interface Row extends Sides {
-  readonly name: string;
+interface Row {
   readonly lufs: number;
   readonly peakDb: number;
-  readonly seconds: number;
-  readonly hertz: number;
-  readonly width: number;
-  readonly cost: number;
+  readonly seconds?: number;
+  /** Half of the power lies above it. */
+  readonly hertz?: number;
+  /** Share of what differs between the sides. */
+  readonly width?: number;
+  /** Of a core, for each note that sounds. */
+  readonly cost?: number;
 }
 
-async function readySounds({ store, sounds }: VoiceStore, bank: SoundBank): Promise<SoundBank> {
+function peakOf({ left, right }: Heard): number {
+  let peak = 1e-9;
+  for (let at = 0; at < left.length; at++) peak = Math.max(peak, Math.abs(left[at]), Math.abs(right[at]));
+  return peak;
+}
+
+const inDb = (gain: number) => 20 * Math.log10(gain);
+
+function secondsOf({ left, right }: Heard, rate: number): number {
+  const floor = peakOf({ left, right }) / 1000;
+  return left.findLastIndex((x, at) => Math.max(Math.abs(x), Math.abs(right[at])) > floor) / rate;
+}
+
+function widthOf({ left, right }: Heard): number {
+  let middle = 1e-12;
+  let side = 0;
+  for (let at = 0; at < left.length; at++) {
+    middle += (left[at] + right[at]) ** 2;
+    side += (left[at] - right[at]) ** 2;
+  }
+  return Math.sqrt(side / (side + middle));
+}
+
+/** Makes ready what the project's oscillators play. */
+async function fill(bank: SoundBank, project: Project, sounds: SoundStore): Promise<SoundBank> {
   const library = new SoundLibrary(async () => {});
-  for (const { hash } of store.project.samples) {
+  for (const { hash } of project.samples) {
     const shape = await sounds.entry(hash);
     const audio = await sounds.audio(hash);
     if (shape && audio) library.offer(hash, { shape, audio });
   }
-  await library.fill(bank, store.project);
+  await library.fill(bank, project);
   return bank;
 }
 
-const peakOf = ({ left, right }: Sides) =>
-  left.reduce((most, x, at) => Math.max(most, Math.abs(x), Math.abs(right[at])), 1e-9);
-
 /** The phrase that the app plays to let a voice be heard, without a kit's effects. */
-async function phrase(made: VoiceStore): Promise<Sides> {
-  const { store, track } = made;
+async function phrase({ store, track, sounds }: VoiceStore): Promise<Heard> {
   const [{ id: kitId }] = store.project.kitIndex;
   for (const [name, value] of Object.entries({ limiterOn: 0, masterGain: HEADROOM })) {
     store.applyEdit(JSON.stringify({ op: 'setKitFxParam', kitId, name, value }));
   }
   const player = new Player(RATE, RENDER_SEED, 1);
-  await readySounds(made, player.core.sounds);
+  await fill(player.core.sounds, store.project, sounds);
   player.stage(store.project, 1);
   player.command(1, ['auditionVoice', track, -1]);
   const left = new Float32Array(PHRASE);
@@ -64,71 +98,96 @@ async function phrase(made: VoiceStore): Promise<Sides> {
 }
 
 /** One note, as loud as it can be played. */
-export async function noteOf(made: VoiceStore, note: number, velocity = 1): Promise<Sides & { readonly cost: number }> {
-  const { store, track } = made;
-  const program = soloProgram(store.project, track, {});
+async function loudNote({ store, track, sounds }: VoiceStore, note: number): Promise<Heard & { cost: number }> {
+  const { project } = store;
+  const program = soloProgram(project, track, {});
   if (!program) throw new Error('The voice has no track');
-  const sounds = await readySounds(made, new SoundBank());
-  const asked = { project: store.project, track, rate: RATE, note, velocity, tempo: 120, sounds };
-  // Other work on the machine only ever adds to the time.
+  const bank = await fill(new SoundBank(), project, sounds);
+  const asked = { project, track, rate: RATE, note, velocity: 1, tempo: 120, sounds: bank };
+  const render = () => renderSolo(program, asked, GATE, LONGEST, null);
+  const { left, right, frames } = render();
+  // Other work on the machine only ever adds to the time, so the shortest is the truest.
   let cost = Number.POSITIVE_INFINITY;
-  let heard = renderSolo(program, asked, GATE, LONGEST, null);
-  for (let left = LISTENED; left > 0; left -= heard.frames) {
+  for (let timed = 0; timed < TIMED; timed += frames) {
     const began = cpuUsage();
-    heard = renderSolo(program, asked, GATE, LONGEST, null);
+    render();
     const { user, system } = cpuUsage(began);
-    cost = Math.min(cost, ((user + system) * RATE) / 1e6 / heard.frames);
+    cost = Math.min(cost, ((user + system) * RATE) / 1e6 / frames);
   }
-  const { left, right, frames } = heard;
   return { left: left.subarray(0, frames), right: right.subarray(0, frames), cost };
 }
 
-async function rowOf(name: string, voice: Voice): Promise<Row> {
+async function voiceRow(voice: Voice): Promise<Row> {
   const made = await voiceStore(voice);
-  const { left, right } = await phrase(made);
-  const note = await noteOf(made, voice.machine === 'mono' ? 48 : 60);
-  const peak = peakOf(note);
-  const last = note.left.findLastIndex((x, at) => Math.max(Math.abs(x), Math.abs(note.right[at])) > peak / 1000);
-  let middle = 1e-12;
-  let side = 0;
-  left.forEach((x, at) => {
-    middle += (x + right[at]) ** 2;
-    side += (x - right[at]) ** 2;
-  });
+  const heard = await phrase(made);
+  const note = await loudNote(made, voice.machine === 'mono' ? 48 : 60);
   return {
-    name,
-    left,
-    right,
-    lufs: loudness(left, right),
-    peakDb: 20 * Math.log10(Math.max(peak, peakOf({ left, right }))),
-    seconds: last / RATE,
-    hertz: centreOf(spectrum(left), RATE),
-    width: Math.sqrt(side / (side + middle)),
+    lufs: loudness(heard.left, heard.right),
+    peakDb: inDb(Math.max(peakOf(note), peakOf(heard))),
+    seconds: secondsOf(note, RATE),
+    hertz: centreOf(spectrum(heard.left), RATE),
+    width: widthOf(heard),
     cost: note.cost,
   };
 }
 
-const line = ({ name, lufs, peakDb, seconds, hertz, width, cost }: Row) =>
-  [
-    name.padEnd(34),
-    `${lufs.toFixed(1).padStart(6)} LUFS`,
-    `${peakDb.toFixed(1).padStart(6)} dB`,
-    `${seconds.toFixed(2).padStart(5)} s`,
-    `${hertz.toFixed(0).padStart(6)} Hz`,
-    `${(100 * width).toFixed(0).padStart(3)} % wide`,
-    `${(100 * cost).toFixed(1).padStart(5)} % of a core`,
-  ].join('  ');
+async function sampleRow(file: Uint8Array): Promise<Row> {
+  const sound = await takenSound(new Blob([Uint8Array.from(file)]), tools);
+  if (typeof sound === 'string') throw new Error(`A packaged sound is ${sound}`);
+  const { rate, channels, frames, format } = sound;
+  const samples = decodedPcm(new Uint8Array(await sound.audio.arrayBuffer()), format);
+  const side = (at: number) => Float32Array.from({ length: frames }, (_, n) => samples[n * channels + at]);
+  const heard = { left: side(0), right: side(channels - 1) };
+  // Short sounds are measured in a second of their own, which gives windows and meters their length.
+  const padded = [heard.left, heard.right].map((one) => {
+    const second = new Float32Array(Math.max(rate, frames));
+    second.set(one);
+    return second;
+  });
+  return {
+    lufs: loudness(padded[0], padded[1]),
+    peakDb: inDb(peakOf(heard)),
+    seconds: secondsOf(heard, rate),
+    hertz: centreOf(spectrum(padded[0]), rate),
+    width: widthOf(heard),
+  };
+}
 
-export async function printSheet(wanted = ''): Promise<Row[]> {
-  const rows = [];
+/** A bare voice that goes through a wavetable from its first cycle to its last. */
+const through = (table: string): Voice => ({
+  voice: table,
+  machine: 'mono',
+  tables: { 1: table },
+  params: { osc1Type: 'wavetable', gain: 0.3 },
+  envs: [{ target: 'osc1Scan', depth: 1, attack: 0.4, sustain: 1 }],
+});
+
+const figure = (value: number | undefined, digits: number, unit: string, room: number) =>
+  (value === undefined ? '' : `${value.toFixed(digits)} ${unit}`).padStart(room);
+
+const line = (name: string, { lufs, peakDb, seconds, hertz, width, cost }: Row) =>
+  name.padEnd(34) +
+  figure(lufs, 1, 'LUFS', 11) +
+  figure(peakDb, 1, 'dB', 10) +
+  figure(seconds, 2, 's', 8) +
+  figure(hertz, 0, 'Hz', 10) +
+  figure(width && 100 * width, 0, '% wide', 11) +
+  figure(cost && 100 * cost, 1, '% of a core', 17);
+
+/** Of every preset whose path has the wanted word in it. */
+export async function printSheet(wanted = ''): Promise<void> {
+  const print = async (name: string, row: () => Row | Promise<Row>) => {
+    if (name.toLowerCase().includes(wanted.toLowerCase())) console.log(line(name, await row()));
+  };
+  for (const kit of [KIT, FOUNDRY]) await print(`Kits/${kit.name}`, () => listen(demoStore(kit).project, 16));
   for (const [folder, list] of Object.entries(VOICES)) {
-    for (const voice of list) {
-      const name = `${folder}/${voice.voice}`;
-      if (!name.toLowerCase().includes(wanted.toLowerCase())) continue;
-      const row = await rowOf(name, voice);
-      rows.push(row);
-      console.log(line(row));
-    }
+    for (const voice of list) await print(`${folder}/${voice.voice}`, () => voiceRow(voice));
   }
-  return rows;
+  for (const { name, make } of drumSamples) {
+    await print(name.replace('Samples/', '').replace('.wav', ''), async () => sampleRow(await make()));
+  }
+  for (const { name } of wavetables) {
+    const path = name.replace('.wav', '');
+    await print(path, () => voiceRow(through(path.replace('Wavetables/', ''))));
+  }
 }

@@ -11,13 +11,18 @@ const PEAK = 0.95;
 /** A partial's strength at a place 0 to 1 of the way. */
 type Partials = (partial: number, place: number) => number;
 
-function table(strength: Partials): Uint8Array {
+/** The partials begin their cycles together: as sines do, or at their tops. */
+function table(strength: Partials, begin: 'sines' | 'tops' = 'sines'): Uint8Array {
   const fourier = new Fourier(CYCLE);
   const samples = new Float32Array(CYCLE * FRAMES);
   for (let frame = 0; frame < FRAMES; frame++) {
     const cycle = new Float64Array(CYCLE);
     const turned = new Float64Array(CYCLE);
-    for (let partial = 1; partial <= PARTIALS; partial++) turned[partial] = -strength(partial, frame / (FRAMES - 1));
+    for (let partial = 1; partial <= PARTIALS; partial++) {
+      const level = strength(partial, frame / (FRAMES - 1));
+      if (begin === 'tops') cycle[partial] = level;
+      else turned[partial] = -level;
+    }
     fourier.transform(cycle, turned, 1);
     const peak = cycle.reduce((most, x) => Math.max(most, Math.abs(x)), 0);
     samples.set(
@@ -46,7 +51,7 @@ const openingReed: Partials = (partial, place) => {
 
 /** From a hollow square to a needle of sound. */
 const narrowingPulse: Partials = (partial, place) =>
-  Math.sin(Math.PI * partial * 0.5 * 0.06 ** place) / partial / (1 + (partial / 160) ** 2);
+  Math.sin(Math.PI * partial * 0.5 * 0.14 ** place) / partial / (1 + (partial / 160) ** 2);
 
 /** A throat that goes through u, o, a, e and i: its resonances in Hz, for a voice of 130 Hz. */
 const THROAT = [
@@ -75,15 +80,15 @@ const tornMetal: Partials = (partial, place) => {
   return (comb * torn * hill(partial - 1, 6 + 60 * place)) / partial ** (0.9 - 0.35 * place);
 };
 
-const TABLES: { readonly [name: string]: Partials } = {
-  'Glass Stairs': glassStairs,
-  'Narrowing Pulse': narrowingPulse,
-  'Opening Reed': openingReed,
-  'Torn Metal': tornMetal,
-  'Vowel Walk': vowelWalk,
+const TABLES: { readonly [name: string]: () => Uint8Array } = {
+  'Glass Stairs': () => table(glassStairs),
+  'Narrowing Pulse': () => table(narrowingPulse, 'tops'),
+  'Opening Reed': () => table(openingReed),
+  'Torn Metal': () => table(tornMetal),
+  'Vowel Walk': () => table(vowelWalk),
 };
 
-export const wavetableFile = (name: string): Uint8Array => table(TABLES[name]);
+export const wavetableFile = (name: string): Uint8Array => TABLES[name]();
 
 export const wavetables: readonly Preset[] = Object.keys(TABLES).map((name) => ({
   name: `Wavetables/${name}.wav`,
