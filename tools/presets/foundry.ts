@@ -49,7 +49,7 @@ export const FOUNDRY: KitSheet = {
       padCompRelease: 0.14,
       gain: 0.21,
     }),
-    cast('Keys', 'Strutting Clav', {
+    cast('Keys', 'Funky Strut', {
       voiceDecay: 0.3,
       arpEnabled: 1,
       arpType: 2,

@@ -134,7 +134,7 @@ async function voiceRow(voice: Voice): Promise<Row> {
 async function sampleRow(file: Uint8Array): Promise<Row> {
   const sound = await takenSound(new Blob([Uint8Array.from(file)]), tools);
   if (typeof sound === 'string') throw new Error(`A packaged sound is ${sound}`);
-  const { rate, channels, frames, format } = sound;
+  const { rate, channels, frames, format } = sound.shape;
   const samples = decodedPcm(new Uint8Array(await sound.audio.arrayBuffer()), format);
   const side = (at: number) => Float32Array.from({ length: frames }, (_, n) => samples[n * channels + at]);
   const heard = { left: side(0), right: side(channels - 1) };

@@ -28,7 +28,7 @@ const sub: Voice = {
     portamentoTime: 0.06,
     gain: 0.16,
   },
-  envs: [{ target: 'osc2Fold', depth: 0.3, attack: 0.001, decay: 0.16, sustain: 0.1, release: 0.1, velocity: 0.8 }],
+  envs: [{ target: 'osc2Fold', depth: 0.45, attack: 0.001, decay: 0.3, sustain: 0.1, release: 0.1, velocity: 0.8 }],
 };
 
 const squelch: Voice = {
@@ -84,7 +84,7 @@ const growl: Voice = {
     filterFreq: 620,
     filterQ: 0.8,
     filter2Type: 'lowpass24',
-    filter2Freq: 1300,
+    filter2Freq: 900,
     filter2Q: 0.8,
     filter2KeyTrack: 0.4,
     effectType: 'distortion',
@@ -97,7 +97,7 @@ const growl: Voice = {
     portamentoTime: 0.08,
     gain: 0.21,
   },
-  envs: [{ target: 'filter2Freq', depth: 0.12, attack: 0.08, decay: 0.7, sustain: 0.35, release: 0.2, velocity: 0.6 }],
+  envs: [{ target: 'filter2Freq', depth: 0.2, attack: 0.08, decay: 0.9, sustain: 0.4, release: 0.2, velocity: 0.9 }],
   lfos: [
     { target: 'filterFreq', speed: 2.6, wave: 'triangle', depth: 0.16 },
     { target: 'filter2Freq', speed: 1.3, wave: 'drift', depth: 0.05 },
@@ -121,7 +121,7 @@ const upright: Voice = {
     filterFb: 0.9,
     filterDamp: 0.4,
     filter2Type: 'lowpass',
-    filter2Freq: 1500,
+    filter2Freq: 800,
     filter2Q: 0.7,
     filter2KeyTrack: 0.3,
     voiceAttack: 0.003,
@@ -134,7 +134,7 @@ const upright: Voice = {
   },
   envs: [
     { target: 'osc1Gain', depth: 0.9, attack: 0.002, decay: 0.03, sustain: 0, release: 0.01, velocity: 0.3 },
-    { target: 'filter2Freq', depth: 0.12, attack: 0.001, decay: 0.18, sustain: 0, release: 0.1, velocity: 1 },
+    { target: 'filter2Freq', depth: 0.26, attack: 0.001, decay: 0.35, sustain: 0, release: 0.1, velocity: 1 },
   ],
 };
 
@@ -147,7 +147,7 @@ const metal: Voice = {
     osc2Type: 'sine',
     osc2Gain: 0,
     osc2Mod: 'pm1',
-    osc2ModDepth: 1.1,
+    osc2ModDepth: 0.5,
     osc3Type: 'sine',
     osc3Octave: 1,
     osc3Tune: 7,
@@ -162,10 +162,10 @@ const metal: Voice = {
     voiceSustain: 0.55,
     voiceRelease: 0.08,
     portamentoTime: 0.04,
-    gain: 0.32,
+    gain: 0.3,
   },
   envs: [
-    { target: 'osc2ModDepth', depth: 0.5, attack: 0.001, decay: 0.22, sustain: 0.1, release: 0.1, velocity: 0.8 },
+    { target: 'osc2ModDepth', depth: 0.65, attack: 0.001, decay: 0.4, sustain: 0.2, release: 0.1, velocity: 0.9 },
     { target: 'osc3ModDepth', depth: 0.3, attack: 0.001, decay: 0.06, sustain: 0, release: 0.05, velocity: 1 },
   ],
 };

@@ -10,7 +10,7 @@ const tines: Voice = {
     osc2Type: 'sine',
     osc2Gain: 0,
     osc2Mod: 'pm1',
-    osc2ModDepth: 0.35,
+    osc2ModDepth: 0.15,
     osc3Type: 'sine',
     osc3Octave: 3,
     osc3Tune: 9,
@@ -31,10 +31,19 @@ const tines: Voice = {
     voiceEnvCurve: 0.1,
     voiceRelease: 0.22,
     reverbSend: 0.18,
-    gain: 0.42,
+    gain: 0.47,
   },
   envs: [
-    { target: 'osc2ModDepth', depth: 0.4, attack: 0.001, decay: 0.6, sustain: 0, release: 0.2, velocity: 0.95 },
+    {
+      target: 'osc2ModDepth',
+      depth: 0.55,
+      attack: 0.001,
+      decay: 1.5,
+      sustain: 0,
+      release: 0.2,
+      curve: 0.2,
+      velocity: 0.95,
+    },
     { target: 'osc3Gain', depth: 0.16, attack: 0.001, decay: 0.12, sustain: 0, release: 0.05, velocity: 0.8 },
   ],
   lfos: [{ target: 'pan', speed: 0.42, wave: 'sine', depth: 0.16 }],
@@ -78,7 +87,7 @@ const organ: Voice = {
 };
 
 const strut: Voice = {
-  voice: 'Strutting Clav',
+  voice: 'Funky Strut',
   machine: 'poly',
   params: {
     osc1Type: 'square',
@@ -89,7 +98,7 @@ const strut: Voice = {
     osc2Octave: 1,
     osc2Gain: 0.25,
     filterType: 'bandpass',
-    filterFreq: 1250,
+    filterFreq: 900,
     filterQ: 0.7,
     filterKeyTrack: 0.5,
     filter2Type: 'highpass',
@@ -104,9 +113,9 @@ const strut: Voice = {
     voiceDecay: 0.75,
     voiceSustain: 0,
     voiceRelease: 0.05,
-    gain: 1,
+    gain: 1.1,
   },
-  envs: [{ target: 'filterFreq', depth: 0.2, attack: 0.001, decay: 0.16, sustain: 0, release: 0.05, velocity: 1 }],
+  envs: [{ target: 'filterFreq', depth: 0.32, attack: 0.001, decay: 0.3, sustain: 0, release: 0.05, velocity: 1 }],
 };
 
 const felt: Voice = {
@@ -126,7 +135,7 @@ const felt: Voice = {
     osc4Tone: -0.7,
     osc4Gain: 0,
     filterType: 'lowpass',
-    filterFreq: 1100,
+    filterFreq: 650,
     filterQ: 0.7,
     filterKeyTrack: 0.7,
     effect2Type: 'reverb',
@@ -143,7 +152,7 @@ const felt: Voice = {
   },
   envs: [
     { target: 'osc4Gain', depth: 0.4, attack: 0.001, decay: 0.035, sustain: 0, release: 0.02, velocity: 0.7 },
-    { target: 'filterFreq', depth: 0.14, attack: 0.001, decay: 0.4, sustain: 0, release: 0.2, velocity: 0.9 },
+    { target: 'filterFreq', depth: 0.26, attack: 0.001, decay: 0.9, sustain: 0, release: 0.2, velocity: 0.9 },
   ],
 };
 

@@ -14,6 +14,10 @@ const torn: Voice = {
     filterType: 'lowpass',
     filterFreq: 6500,
     filterQ: 0.8,
+    filter2Type: 'highpass',
+    filter2Freq: 130,
+    filter2Q: 0.7,
+    filter2KeyTrack: 1,
     effectType: 'overdrive',
     effectParam1: 0.28,
     effectTone: 0.7,
@@ -32,7 +36,7 @@ const torn: Voice = {
     gain: 0.33,
   },
   envs: [
-    { target: 'osc2SyncSweep', depth: 0.42, attack: 0.01, decay: 0.55, sustain: 0.15, release: 0.2, velocity: 0.7 },
+    { target: 'osc2SyncSweep', depth: 0.55, attack: 0.02, decay: 0.9, sustain: 0.15, release: 0.2, velocity: 0.7 },
   ],
   lfos: [{ target: 'allOscFine', speed: 0.18, type: 'retrigger', wave: 'sine', depth: 0.07 }],
 };

@@ -6,7 +6,7 @@ const marimba: Voice = {
   machine: 'poly',
   params: {
     osc1Type: 'noise',
-    osc1Tone: -0.55,
+    osc1Tone: -0.8,
     osc1Gain: 0,
     osc2Type: 'sine',
     osc2Gain: 0.45,
@@ -29,7 +29,7 @@ const marimba: Voice = {
   },
   envs: [
     { target: 'osc1Gain', depth: 1, attack: 0.001, decay: 0.008, sustain: 0, release: 0.01, velocity: 0.8 },
-    { target: 'osc1Tone', depth: 0.3, attack: 0.001, decay: 0.02, sustain: 0, release: 0.01, velocity: 1 },
+    { target: 'osc1Tone', depth: 0.45, attack: 0.001, decay: 0.02, sustain: 0, release: 0.01, velocity: 1 },
   ],
   lfos: [{ target: 'pan', type: 'hold', wave: 'random', speed: 0.1, depth: 0.14 }],
 };
@@ -140,11 +140,11 @@ const pan: Voice = {
     voiceSustain: 0,
     voiceRelease: 0.35,
     reverbSend: 0.22,
-    gain: 0.34,
+    gain: 0.35,
   },
   envs: [
     { target: 'osc2Gain', depth: 0.4, attack: 0.03, decay: 0.3, sustain: 0, release: 0.2, velocity: 0.7 },
-    { target: 'osc4ModDepth', depth: 0.4, attack: 0.001, decay: 0.12, sustain: 0, release: 0.1, velocity: 1 },
+    { target: 'osc4ModDepth', depth: 0.6, attack: 0.001, decay: 0.3, sustain: 0, release: 0.1, velocity: 1 },
     { target: 'allOscFine', depth: 0.12, attack: 0.001, decay: 0.06, sustain: 0, release: 0.05, velocity: 1 },
   ],
 };

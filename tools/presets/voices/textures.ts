@@ -83,7 +83,7 @@ const stars: Voice = {
     padCompRatio: 4,
     padCompAttack: 0.001,
     padCompRelease: 0.12,
-    gain: 2.2,
+    gain: 2.1,
   },
   lfos: [
     { target: 'osc1Scan', speed: 6.1, wave: 'triangle', depth: 0.3 },
@@ -128,7 +128,7 @@ const engine: Voice = {
     voiceSustain: 1,
     voiceRelease: 1.2,
     portamentoTime: 0.6,
-    gain: 1,
+    gain: 1.1,
   },
   lfos: [
     { target: 'filter2Freq', syncToClock: true, syncDiv: '1/8', wave: 'saw', depth: -0.09 },
