@@ -4,11 +4,11 @@
 import { padParamValue, type TrackId } from '../../vocabulary';
 import type { Onset } from '../engine/actions/samples';
 import { installMixin, type PelmatraApp } from '../shell/app';
-import { byId, createEl, eventManager, textEl, watchPress } from '../ui';
+import { byId, createEl, eventManager, type SelectButton, textEl, watchPress } from '../ui';
 import type { VoiceEditContext } from '../voice/voice_context';
 import { type SampleFacts, sampleFrameSelectShows } from './app_sample_surfaces';
-import { type MarkId, SAMPLE_MARKS, type SampleMarks } from './marks';
-import { samplePeaksAsker } from './peaks_asker';
+import { type Mark, type MarkId, SAMPLE_MARKS } from './marks';
+import { oncePerFrame, samplePeaksAsker } from './peaks_asker';
 import { pcmRegionFrames, type RegionControl, sampleRegionControls } from './region';
 import { type SampleSurface, sampleSurfaceSvg } from './surface';
 import { SAMPLE_MIN_WINDOW, type Stretch, sampleColumns, sampleWindow, type WaveAnswer } from './wave';
@@ -28,6 +28,8 @@ export interface SampleEditState {
   waveAns: WaveAnswer | null;
   stripAns: WaveAnswer | null;
   onsets: { readonly key: string; readonly sample: string; list: readonly Onset[] | null } | null;
+  /** Draws its surfaces at the next frame. */
+  draw: () => void;
 }
 
 /** What the editor edits, as the store has it now. */
@@ -60,7 +62,16 @@ export class AppSampleEditor {
     this._closeVoiceGraph();
     this._exitEnvEdit();
     this._exitAutomationEdit();
-    this._sampleEditState = { track, osc, kind: null, win: null, waveAns: null, stripAns: null, onsets: null };
+    this._sampleEditState = {
+      track,
+      osc,
+      kind: null,
+      win: null,
+      waveAns: null,
+      stripAns: null,
+      onsets: null,
+      draw: () => {},
+    };
     this._sampleEditContextKey = this._sidebarContextKey;
     this._refreshSampleEditor();
   }
@@ -192,8 +203,11 @@ export class AppSampleEditor {
   }
 
   _sampleEditSetWindow(this: PelmatraApp, t: SampleTarget, a: number, w: number): void {
+    const open = this._sampleEditState;
+    if (!open) return;
     const { hash, frames } = t;
-    if (this._sampleEditState) this._sampleEditState.win = { hash, frames, ...sampleWindow(a, w, frames) };
+    open.win = { hash, frames, ...sampleWindow(a, w, frames) };
+    open.draw();
   }
 
   /** Asked once for every state of the sound, and never for a zoom. */
@@ -214,7 +228,7 @@ export class AppSampleEditor {
     const list = await this.engine.sampleOnsets(t.track, t.osc - 1).catch(() => null);
     if (!list || !question || this._sampleEditState !== open || open.onsets !== question) return;
     question.list = list;
-    this._sampleEditRedraw();
+    open.draw();
   }
 
   _sampleEditLook(this: PelmatraApp, which: 'whole' | 'region'): void {
@@ -229,7 +243,6 @@ export class AppSampleEditor {
       const width = Math.max(SAMPLE_MIN_WINDOW, b - a);
       this._sampleEditSetWindow(t, (a + b - width) / 2, width);
     }
-    this._sampleEditRedraw();
   }
 
   /** The editor writes as the voice form does. */
@@ -244,6 +257,36 @@ export class AppSampleEditor {
     return controls[SAMPLE_MARKS.find((mark) => mark.id === id)!.ctl];
   }
 
+  /** Answers a table's frame select. */
+  _mkSampleEditBar(this: PelmatraApp, bar: HTMLElement, kind: EditKind): SelectButton | null {
+    const mkLooks = (names: readonly (readonly [label: string, which: 'whole' | 'region'])[]) => {
+      const looks = createEl('div', { class: 'sample-edit-looks' }, bar);
+      for (const [label, which] of names) {
+        const button = textEl('button', 'sb-btn', label, looks);
+        button.type = 'button';
+        eventManager.on(button, 'click', () => this._sampleEditLook(which));
+      }
+    };
+    if (kind === 'table') {
+      const select = this._mkSampleFrameSelect(bar);
+      mkLooks([['Whole', 'whole']]);
+      return select;
+    }
+    const play = textEl('button', 'sb-btn sample-edit-play', 'Play', bar);
+    play.type = 'button';
+    this._bindSampleAuditionPlay(play);
+    const changed = () => {
+      this._sampleEditSnap = snap.value as SnapMode;
+    };
+    const id = 'sample-edit-snap';
+    const snap = this._sbSelect(bar, 'Snap', SAMPLE_SNAP_MODES, this._sampleEditSnap, changed, { id });
+    mkLooks([
+      ['Whole', 'whole'],
+      ['Region', 'region'],
+    ]);
+    return null;
+  }
+
   /** `title` is filled where the surface has one. */
   _renderSampleEditor(this: PelmatraApp, box: HTMLElement, title?: HTMLElement): void {
     const open = this._sampleEditState;
@@ -253,37 +296,17 @@ export class AppSampleEditor {
     // Its lift could never reach the new button.
     this._sampleAuditionLetGo();
 
-    const bar = createEl('div', { class: 'sample-edit-bar' }, box);
-    const frameSelect = kind === 'table' ? this._mkSampleFrameSelect(bar) : null;
-    if (kind === 'region') {
-      const play = textEl('button', 'sb-btn sample-edit-play', 'Play', bar);
-      play.type = 'button';
-      this._bindSampleAuditionPlay(play);
-      const changed = () => {
-        this._sampleEditSnap = snap.value as SnapMode;
-      };
-      const snap = this._sbSelect(bar, 'Snap', SAMPLE_SNAP_MODES, this._sampleEditSnap, changed, {
-        id: 'sample-edit-snap',
-      });
-    }
-    const looks = createEl('div', { class: 'sample-edit-looks' }, bar);
-    const addLook = (label: string, which: 'whole' | 'region') => {
-      const button = textEl('button', 'sb-btn', label, looks);
-      button.type = 'button';
-      eventManager.on(button, 'click', () => this._sampleEditLook(which));
-    };
-    addLook('Whole', 'whole');
-    if (kind === 'region') addLook('Region', 'region');
-
+    const frameSelect = this._mkSampleEditBar(createEl('div', { class: 'sample-edit-bar' }, box), kind);
     const view = createEl('div', { class: 'sample-edit-view' }, box);
-    const main = sampleSurfaceSvg(view, 'sample-edit-wave');
+    const main = sampleSurfaceSvg(view, 'sample-edit-wave', () => redraw());
     const words = createEl('div', { class: 'sample-mark-labels' }, view);
-    const strip = sampleSurfaceSvg(createEl('div', { class: 'sample-edit-overview' }, box), 'sample-edit-strip');
+    const overview = createEl('div', { class: 'sample-edit-overview' }, box);
+    const strip = sampleSurfaceSvg(overview, 'sample-edit-strip', () => redraw());
 
     const askerFor = (surface: SampleSurface, kept: 'waveAns' | 'stripAns') => {
       const landed = () => {
         open[kept] = asker.last;
-        redraw();
+        open.draw();
       };
       const asker = samplePeaksAsker(this.engine, surface.svg, landed, ({ hash }) => this._sampleBuildUnready(hash));
       asker.last = open[kept];
@@ -302,36 +325,33 @@ export class AppSampleEditor {
       }
       if (frameSelect) sampleFrameSelectShows(frameSelect, t.cycle);
       const win = this._sampleEditWindow(t);
-      const handles = main.svg.getBoundingClientRect();
-      const stripWidth = strip.svg.getBoundingClientRect().width;
       const { track, hash, sample, frames, rate, val, pfx, cycle } = t;
       const { a, b } = win ?? { a: 0, b: 1 };
       if (win) {
         const question = { track, osc: t.osc - 1, hash, sample };
-        mainAsker.want({ ...question, a, b, columns: sampleColumns(handles.width) });
-        stripAsker.want({ ...question, a: 0, b: frames, columns: sampleColumns(stripWidth) });
+        if (main.width > 0) mainAsker.want({ ...question, a, b, columns: sampleColumns(main.width) });
+        if (strip.width > 0) stripAsker.want({ ...question, a: 0, b: frames, columns: sampleColumns(strip.width) });
       }
       const ofThis = (ans: WaveAnswer | null) => (ans?.sample === sample ? ans : null);
       const shown = { frames: win ? frames : 0, rate, val, pfx };
-      const px = handles.width;
       const marked = kind === 'region';
-      const marks = marked ? { shade: true, loop: true, fades: true, lines: true, handles } : { cycle };
+      const marks = marked ? { shade: true, loop: true, fades: true, lines: true, handles: true } : { cycle };
       const onsets = win && this._sampleOnsetsFor(t);
       const layout = this._paintSampleSurface(main, {
         ...shown,
         a,
         b,
         ans: ofThis(mainAsker.last),
-        px,
         onsets,
         ...marks,
       });
       const whole = { a: 0, b: frames, ans: ofThis(stripAsker.last), shade: marked };
       this._paintSampleSurface(strip, { ...shown, ...whole, ...(win && { win }) });
-      words.replaceChildren(...(marked && layout ? markWords(layout, a, b) : []));
+      placeWords(words, marked && layout ? layout.marks : [], a, b);
     };
     this._bindSampleWave(main.svg);
     this._bindSampleStrip(strip.svg);
+    open.draw = oncePerFrame(redraw);
     redraw();
     this._registerSampleSurface(main.svg, redraw);
   }
@@ -357,16 +377,24 @@ export class AppSampleEditor {
   }
 }
 
-/** At the top of their lines. Those of the loop stand a row lower, so that two on one line can both be read. */
-function* markWords({ marks }: SampleMarks, a: number, b: number): Iterable<HTMLElement> {
-  for (const { label, loop, frame } of marks) {
+/**
+ * At the top of their lines; those of the loop a row lower, so that two on one line can both be read. Each word's box is as
+ * wide as the wave, so that moving it is a transform and no layout.
+ */
+function placeWords(layer: HTMLElement, marks: readonly Mark[], a: number, b: number): void {
+  for (const { id, label, loop, frame } of marks) {
+    const word =
+      layer.querySelector<HTMLElement>(`[data-mark=${id}]`) ??
+      createEl('span', { class: loop ? 'sample-mark-label loop' : 'sample-mark-label', 'data-mark': id }, layer);
+    if (!word.textContent) word.textContent = label;
     const x = (frame - a) / (b - a);
-    if (x < -1e-9 || x > 1 + 1e-9) continue;
-    const word = textEl('span', 'sample-mark-label', label);
-    word.classList.toggle('loop', loop);
-    word.classList.toggle('left', x > WORD_TURNS);
-    word.style.left = `${(x * 100).toFixed(3)}%`;
-    yield word;
+    const turns = x > WORD_TURNS;
+    word.classList.toggle('left', turns);
+    word.classList.toggle('hidden', x < -1e-9 || x > 1 + 1e-9);
+    word.style.transform = `translateX(${(100 * (turns ? x - 1 : x)).toFixed(3)}%)`;
+  }
+  for (const word of [...layer.children] as HTMLElement[]) {
+    if (!marks.some(({ id }) => id === word.dataset.mark)) word.remove();
   }
 }
 

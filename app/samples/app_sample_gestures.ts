@@ -4,6 +4,7 @@
 import { installMixin, type PelmatraApp } from '../shell/app';
 import { eventManager, type SelectButton } from '../ui';
 import { oscFrameOptions } from './sample_words';
+import { sampleSurfaceBox } from './surface';
 import { sampleOnsetNear } from './wave';
 import { holdPointer, SAMPLE_TRANSIENT_PX, WaveTouch } from './wave_touch';
 
@@ -59,7 +60,7 @@ export class AppSampleGestures {
     const t = this._sampleEditTarget();
     const win = this._sampleEditWindow(t);
     if (!t || !win || t.cycle > 0) return;
-    const perPx = (win.b - win.a) / Math.max(W, 1);
+    const perPx = (win.b - win.a) / W;
     const tapped = Math.min(t.frames, Math.max(0, win.a + x * perPx));
     const onset =
       this._sampleEditSnap === 'transient' &&
@@ -79,10 +80,9 @@ export class AppSampleGestures {
       const t = this._sampleEditTarget();
       const win = this._sampleEditWindow(t);
       if (!t || !win) return;
-      const { left, width } = svg.getBoundingClientRect();
+      const { left, width } = sampleSurfaceBox(svg);
       const span = win.b - win.a;
-      this._sampleEditSetWindow(t, ((clientX - left) / Math.max(width, 1)) * t.frames - span / 2, span);
-      this._sampleEditRedraw();
+      this._sampleEditSetWindow(t, ((clientX - left) / width) * t.frames - span / 2, span);
     };
     eventManager.on(svg, 'pointerdown', (event) => {
       event.preventDefault();

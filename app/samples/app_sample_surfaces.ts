@@ -66,10 +66,9 @@ export class AppSampleSurfaces {
     return paintSampleSurface(surface, paint);
   }
 
-  /** From now on the surface follows every write to a key that it draws, and its own size. */
+  /** From now on the surface follows every write to a key that it draws. */
   _registerSampleSurface(this: PelmatraApp, svg: SVGSVGElement, redraw: () => void): void {
     this._sampleEditRedraws = [...this._sampleEditRedraws.filter((other) => other.svg.isConnected), { svg, redraw }];
-    new ResizeObserver(() => svg.isConnected && redraw()).observe(svg);
   }
 
   /** The whole sound, to be looked at. A tap opens the editor, and a second one closes it. `osc` counts from 1. */
@@ -77,7 +76,7 @@ export class AppSampleSurfaces {
     const { track, paramsNow } = ctx;
     if (!track || !paramsNow) return;
     const box = createEl('div', { class: 'env-curve-box sample-wave-box' }, container);
-    const surface = sampleSurfaceSvg(box, 'sample-wave-preview env-curve-preview');
+    const surface = sampleSurfaceSvg(box, 'sample-wave-preview env-curve-preview', () => redraw());
     const key = `${track}:${osc}`;
     const landed = () => {
       this._samplePreviewAnswers.set(key, asker.last);
@@ -91,13 +90,12 @@ export class AppSampleSurfaces {
       const pfx = `osc${osc}`;
       const facts = this._sampleFacts(paramsNow(), pfx, this._viewedPos(track) ?? -1);
       const { hash = '', sample = '', cycle = 0, rate = 0, frames = 0, val = ctx.value } = facts ?? {};
-      const px = surface.svg.getBoundingClientRect().width;
-      if (frames > 0 && px > 0) {
-        asker.want({ track, osc: osc - 1, hash, sample, a: 0, b: frames, columns: sampleColumns(px) });
+      if (frames > 0 && surface.width > 0) {
+        const columns = sampleColumns(surface.width);
+        asker.want({ track, osc: osc - 1, hash, sample, a: 0, b: frames, columns });
       }
       const ans = asker.last?.sample === sample ? asker.last : null;
-      const marked = cycle === 0;
-      const marks = marked ? { shade: true, loop: true, lines: true } : { cycle, px };
+      const marks = cycle === 0 ? { shade: true, loop: true, lines: true } : { cycle };
       paintSampleSurface(surface, { frames: ans ? frames : 0, rate, a: 0, b: frames, ans, val, pfx, ...marks });
     };
     redraw();

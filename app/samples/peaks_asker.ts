@@ -33,6 +33,19 @@ export function sampleNextFrame(run: () => void): void {
   else setTimeout(run, FRAME_MS);
 }
 
+/** However often it is asked for, it runs once, at the next frame. */
+export function oncePerFrame(run: () => void): () => void {
+  let booked = false;
+  return () => {
+    if (booked) return;
+    booked = true;
+    sampleNextFrame(() => {
+      booked = false;
+      run();
+    });
+  };
+}
+
 const keyOf = ({ sample, a, b, columns }: WaveQuestion) => [sample, a, b, columns].join(':');
 
 /** `landed`: there is something else to draw. `unready`: the engine still builds what the question is about. */
@@ -46,7 +59,6 @@ export function samplePeaksAsker(
   let drawn = 0;
   let waiting: WaveQuestion | null = null;
   let sent = '';
-  let booked = false;
 
   const answered = (number: number, question: WaveQuestion, peaks: SamplePeaks | null) => {
     if (number === asked) sent = '';
@@ -59,7 +71,6 @@ export function samplePeaksAsker(
     if (before || peaks) landed();
   };
   const ask = async () => {
-    booked = false;
     const question = waiting;
     waiting = null;
     if (!question || !svg.isConnected) return;
@@ -76,15 +87,14 @@ export function samplePeaksAsker(
     }
     answered(number, question, peaks);
   };
+  const askSoon = oncePerFrame(() => void ask());
   const asker: PeaksAsker = {
     last: null,
     want(question) {
       const key = keyOf(question);
       if ([asker.last?.key, sent, waiting && keyOf(waiting)].includes(key)) return;
       waiting = question;
-      if (booked) return;
-      booked = true;
-      sampleNextFrame(() => void ask());
+      askSoon();
     },
   };
   return asker;

@@ -4,6 +4,7 @@
 import type { PelmatraApp } from '../shell/app';
 import { eventManager, LONG_PRESS_MS } from '../ui';
 import { type MarkDrag, markDrag } from './app_sample_marks';
+import { sampleSurfaceBox } from './surface';
 import type { Stretch } from './wave';
 
 /** A press moves nothing until the finger has travelled this far. */
@@ -46,6 +47,8 @@ export class WaveTouch {
   private readonly fingers = new Map<number, Point>();
   private gesture: Gesture | null = null;
   private longPress: ReturnType<typeof setTimeout> | undefined;
+  /** Where the surface lies, as the newest press found it. */
+  private box = { left: 0, width: 1 };
 
   constructor(
     private readonly view: PelmatraApp,
@@ -63,6 +66,7 @@ export class WaveTouch {
   private press(event: PointerEvent): void {
     event.preventDefault();
     if (event.button > 0) return;
+    this.box = sampleSurfaceBox(this.svg);
     holdPointer(this.svg, event.pointerId);
     const from = { x: event.clientX, y: event.clientY };
     this.fingers.set(event.pointerId, from);
@@ -74,8 +78,7 @@ export class WaveTouch {
       this.pinchFrom(win);
       return;
     }
-    const { left, width } = this.svg.getBoundingClientRect();
-    const mark = this.view._sampleMarkAt(t, win, from.x - left, width);
+    const mark = this.view._sampleMarkAt(t, win, from.x - this.box.left, this.box.width);
     const pointer = event.pointerId;
     const gesture: Gesture = mark
       ? { kind: 'mark', pointer, from, drag: markDrag(mark), active: false }
@@ -94,8 +97,7 @@ export class WaveTouch {
 
   private pinchFrom(win: Stretch): void {
     const [[one, first], [two, second]] = this.fingers;
-    const { left } = this.svg.getBoundingClientRect();
-    this.gesture = { kind: 'pinch', pointers: [one, two], ...spread(first, second, left), win };
+    this.gesture = { kind: 'pinch', pointers: [one, two], ...spread(first, second, this.box.left), win };
   }
 
   private move({ pointerId, clientX, clientY }: PointerEvent): void {
@@ -106,8 +108,7 @@ export class WaveTouch {
     const t = gesture && view._sampleEditTarget();
     const win = t && view._sampleEditWindow(t);
     if (!gesture || !t || !win) return;
-    const { left, width: surface } = this.svg.getBoundingClientRect();
-    const width = Math.max(surface, 1);
+    const { left, width } = this.box;
     if (gesture.kind === 'pinch') {
       const [first, second] = gesture.pointers.map((id) => this.fingers.get(id) ?? now);
       const { apart, middle } = spread(first, second, left);
@@ -116,7 +117,6 @@ export class WaveTouch {
       // The frame that was first between the fingers stays there.
       const held = gesture.win.a + (gesture.middle / width) * before;
       view._sampleEditSetWindow(t, held - (middle / width) * zoomed, zoomed);
-      view._sampleEditRedraw();
       return;
     }
     if (gesture.pointer !== pointerId) return;
@@ -133,7 +133,6 @@ export class WaveTouch {
     if (gesture.kind === 'pan') {
       const { a, b } = gesture.win;
       view._sampleEditSetWindow(t, a - ((now.x - from.x) / width) * (b - a), b - a);
-      view._sampleEditRedraw();
       return;
     }
     const perPx = (win.b - win.a) / width;
@@ -160,8 +159,7 @@ export class WaveTouch {
     if (gesture.kind === 'mark') {
       if (gesture.active) view._sampleMarkRelease(gesture.drag);
     } else if (gesture.tap && !gesture.active && lifted) {
-      const { left, width } = this.svg.getBoundingClientRect();
-      view._sampleTapPlay(gesture.from.x - left, width);
+      view._sampleTapPlay(gesture.from.x - this.box.left, this.box.width);
     }
   }
 }

@@ -49,6 +49,11 @@ export class AppLater {
     return false;
   }
 
+  // Export
+  _showExportDialog(_scope: object): void {}
+  _showMidiExportDialog(_scope: object): void {}
+  _runMidiExport(_scope: object): void {}
+
   // Start
   _openQuickStartDialog(): void {}
 }

@@ -3,6 +3,7 @@
 
 import type { RowId, SongRow, TrackId } from '../../vocabulary';
 import { installMixin, type PelmatraApp } from '../shell/app';
+import { isBuilt } from '../shell/later';
 import type { EditFields } from '../store/app_edits';
 import { nextFrame } from '../store/next_frame';
 import {
@@ -148,6 +149,7 @@ export class AppSong {
       ['Export audio', 'song-export-btn', '_showExportDialog'],
       ['Export MIDI', 'song-export-midi-btn', '_showMidiExportDialog'],
     ] as const) {
+      if (!isBuilt(open)) continue;
       const button = textEl('button', `song-transport-btn ${own}`, label, controls);
       eventManager.on(button, 'click', () => this[open]({ kind: 'song' }));
     }

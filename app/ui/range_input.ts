@@ -4,7 +4,6 @@
 import { clampTo } from '../../vocabulary';
 import {
   addDialogButtons,
-  addDialogCheck,
   addDialogRow,
   createNumberField,
   focusField,
@@ -208,7 +207,10 @@ export class RangeInput {
 }
 
 function addCheck(box: HTMLElement, { label, enabled }: RangeCheck): HTMLInputElement {
-  const check = addDialogCheck(box, 'knob-dialog-check', label, enabled());
+  const row = createEl('div', { class: 'cc-dialog-row cc-dialog-check-row' }, box);
+  const check = createEl('input', { type: 'checkbox', id: 'knob-dialog-check' }, row);
+  textEl('label', '', label, row).htmlFor = check.id;
+  check.checked = enabled();
   check.disabled = !check.checked;
   return check;
 }
