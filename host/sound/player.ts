@@ -14,13 +14,15 @@ import {
   type VoiceOverride,
 } from '../../vocabulary/index';
 import { Auditions } from './auditions';
+import { Controllers } from './controllers';
 import { SoundCore } from './core';
 import { Cutter } from './cutter';
 import { EVENT } from './events';
 import { compileKit, stepKeys } from './program';
+import { Ahead } from './transport/ahead';
 import { changed } from './transport/changes';
 import { apply, type Command } from './transport/commands';
-import { SILENCE } from './transport/notes';
+import { type MidiOut, SILENCE } from './transport/notes';
 import type { Order, Report } from './transport/road';
 import { Transport } from './transport/transport';
 import { BLOCK } from './voice/buffers';
@@ -31,6 +33,8 @@ export const RENDER_QUALITY = 3;
 /** Frames a second that go out while the music runs, and how long a meter stays armed after a question. */
 const REPORTS = 60;
 const METER_SECONDS = 0.5;
+
+const NOTHING_LEAVES: MidiOut[] = [];
 
 interface Staged {
   readonly branch: KitBranch;
@@ -46,6 +50,11 @@ export class Player {
   private readonly cutter = new Cutter(() => this.renderBlock());
   /** Armed for a render that has not begun. */
   private ahead = false;
+  /** Frame of the stream on which this player began. */
+  origin = 0;
+  /** What goes to outside instruments, while there may be any. */
+  private outside: Ahead | null = null;
+  private controllers: Controllers | null = null;
   private readonly staged = new Map<KitId, Staged>();
   /** Steps of the playing pattern with a sound of their own, made ready one in a block. */
   private readonly steps: [track: number, override: VoiceOverride][] = [];
@@ -69,6 +78,12 @@ export class Player {
     this.core = new SoundCore(rate, seed, quality);
     this.transport = new Transport(rate, this.core, seed);
     this.auditions = new Auditions(rate, this.core.sounds);
+  }
+
+  /** Speaks to outside instruments from now on. */
+  goOutside(): void {
+    this.outside = new Ahead(this.transport, (track, param) => this.core.value(track, param));
+    this.controllers = new Controllers(this.core, this.transport);
   }
 
   // Staging
@@ -149,8 +164,10 @@ export class Player {
     const at = transport.now;
     const step = this.steps[this.steps.length - 1];
     if (step && core.prepareStep(step[0], step[1])) this.steps.pop();
+    this.outside?.advance();
     transport.advance(BLOCK);
     core.render(left, right, BLOCK);
+    if (this.outside) this.controllers?.run(this.outside.leaving);
     transport.metronome.render(left, right, at, BLOCK);
     if (!this.auditions.silent) this.auditions.render(left, right, transport.metronome.tuning);
     if (this.meters.size > 0) this.watch();
@@ -237,14 +254,13 @@ export class Player {
     // A transport that has stopped by itself says so.
     if (transport.playing !== this.toldPlaying) this.told = false;
     const { placed } = transport.recorder;
-    const { midi } = transport.outlet;
+    const midi = this.departures();
     const { ended } = this.auditions;
     if (this.told && !due && placed.length === 0 && midi.length === 0 && ended === 0) return null;
     this.told = true;
     this.toldPlaying = transport.playing;
     this.reportAt = transport.now + this.rate / REPORTS;
     transport.recorder.placed = [];
-    transport.outlet.midi = [];
     this.auditions.ended = 0;
     const peaks: [number, number][] = [];
     for (const [track, until] of this.meters) {
@@ -252,6 +268,20 @@ export class Player {
       if (transport.now > until) this.meters.delete(track);
     }
     return { frame: this.frame(), recorded: placed, midi, peaks, ended };
+  }
+
+  /** On frames of the stream; what a hand has played goes at once, on none. */
+  private departures(): MidiOut[] {
+    const { outlet, now } = this.transport;
+    if (outlet.midi.length === 0 && !this.outside?.leaving.length) return NOTHING_LEAVES;
+    const played = outlet.midi.map((event) => ({
+      ...event,
+      frame: event.frame > now ? event.frame + this.origin : -1,
+    }));
+    outlet.midi = [];
+    const early = this.outside?.leaving.map((event) => ({ ...event, frame: event.frame + this.origin })) ?? [];
+    if (this.outside) this.outside.leaving = [];
+    return [...played, ...early];
   }
 
   // Renders

@@ -30,6 +30,7 @@ import { FX_RANGES, KIT_FX_KEYS } from './effects/kit_fx';
 import { compileModulators, type ModProgram, type ModulatorOwner } from './modulation/program';
 import {
   controllerId,
+  controllerMax,
   held,
   OSC,
   OSC_STRIDE,
@@ -218,7 +219,8 @@ function controllersOf(pad: Pad): Map<number, number> {
   }
   for (const { target } of [...(pad.envs ?? []), ...(pad.lfos ?? [])]) {
     const id = controllerTarget(target);
-    if (id !== 0 && !controls.has(id)) controls.set(id, 0);
+    // Without a knob it moves around the middle of its scale.
+    if (id !== 0 && !controls.has(id)) controls.set(id, controllerMax(id) / 2);
   }
   controls.delete(0);
   return controls;

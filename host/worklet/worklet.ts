@@ -37,6 +37,7 @@ class PelmatraProcessor extends AudioWorkletProcessor {
 
   constructor() {
     super();
+    this.player.goOutside();
     this.port.onmessage = ({ data: [road, ...toItself] }: MessageEvent<[MessagePort, MessagePort, MessagePort]>) => {
       this.road = road;
       this.rehearsal = new Rehearsal(sampleRate, toItself);
@@ -53,6 +54,7 @@ class PelmatraProcessor extends AudioWorkletProcessor {
     const before = Date.now();
     if (this.touchedAt && before - this.touchedAt > PATIENCE) this.player.dropWaiting();
     this.touchedAt = 0;
+    if (this.player.transport.now === 0) this.player.origin = currentFrame;
     const left = output[0];
     this.player.render(left, output[1] ?? left, left.length);
     const after = Date.now();

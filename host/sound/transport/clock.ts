@@ -35,6 +35,10 @@ export class Clock {
     this.framesPerBeat = this.framesFor(bpm);
   }
 
+  copy({ anchorFrame, anchorBeat, bpm }: Clock): void {
+    this.start(anchorFrame, anchorBeat, bpm);
+  }
+
   frameAt(beat: number): number {
     return this.anchorFrame + (beat - this.anchorBeat) * this.framesPerBeat;
   }

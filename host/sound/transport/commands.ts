@@ -3,6 +3,7 @@
 
 import type { KitId, PatternId, RowId, TrackId } from '../../../vocabulary/index';
 import { EVENT } from '../events';
+import type { MidiOutSettings } from './midi_out';
 import type { Transport } from './transport';
 
 type Switch = boolean | 0 | 1;
@@ -33,6 +34,19 @@ export const COMMANDS = {
   ) => to.hands.trigger({ track, at, until, velocity, note, glide: Boolean(glide), from, pattern, step }),
   noteOff: (to: Transport, _deck: number, track: TrackId, at: number, note: number) =>
     to.hands.noteOff(track, note, at),
+  /** A key of another instrument. `known`: the track's own device, which has played the note already. */
+  outsideNoteOn: (
+    to: Transport,
+    track: TrackId,
+    note: number,
+    velocity: number,
+    pattern: PatternId | '',
+    step: number,
+    known: boolean,
+  ) => to.hands.trigger({ track, at: 0, until: -1, velocity, note, glide: false, from: -1, pattern, step, known }),
+  outsideNoteOff: (to: Transport, track: TrackId, note: number) => to.hands.live.liftOutside(track, note, to.now),
+  /** -1..1. */
+  outsideBend: (to: Transport, track: TrackId, bend: number) => to.tellTrack(track, EVENT.bend, bend, 0, 0),
   allNotesOff: (to: Transport, deck: number, release: number) => to.hands.allNotesOff(deck, release),
   lfoTrigger: (to: Transport, _deck: number, track: TrackId) => to.tellTrack(track, EVENT.lfoRestart, 0, 0, 0),
   setKbHold: (to: Transport, on: Switch) => {
@@ -79,8 +93,26 @@ export const COMMANDS = {
   recordParamPoint: (to: Transport, track: TrackId, param: number, value: number) => {
     if (to.project) to.recorder.point(to.project, track, param, value, to.now);
   },
+  /** The same from a controller, which needs no record arm. */
+  recordController: (to: Transport, track: TrackId, param: number, value: number) => {
+    if (to.project) to.recorder.point(to.project, track, param, value, to.now, true);
+  },
   recordParamEnd: (to: Transport, track: TrackId, param: number) => to.recorder.endPoint(track, param, to.now),
   recordEndAll: (to: Transport) => to.recorder.endAll(to.now),
+
+  masterStart: (to: Transport, song: boolean) => to.masterStart(song),
+  masterContinue: (to: Transport, song: boolean) => to.masterContinue(song),
+  masterStop: (to: Transport) => to.masterStop(),
+  masterPosition: (to: Transport, beats: number) => to.masterPosition(beats),
+  masterPattern: (to: Transport, pattern: PatternId) => to.masterPattern(pattern),
+  /** The tempo of the sixteenth that came so many ms ago. */
+  masterClock: (to: Transport, bpm: number, lateMs: number) =>
+    to.masterClock(bpm, (lateMs * to.rate) / 1000 + to.recorder.outputLatency),
+  /** What outside instruments need: milliseconds that they come later, and how it is with clock and controllers. */
+  setMidiOut: (to: Transport, settings: MidiOutSettings) => {
+    to.midiOut = settings;
+    to.moves++;
+  },
 } as const;
 
 export type CommandName = keyof typeof COMMANDS;

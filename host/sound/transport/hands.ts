@@ -31,6 +31,8 @@ export interface Trigger {
   /** The pattern on screen, "" for the document's current one, and a step of it whose sound the press plays, or -1. */
   readonly pattern: PatternId | '';
   readonly step: number;
+  /** Of a MIDI track: its device has played the note already. */
+  readonly known?: boolean;
 }
 
 /** Start and length in seconds, note, velocity. */
@@ -114,6 +116,7 @@ export class Hands {
         override: press.pattern !== '' && press.step >= 0 ? this.overrideAt(pattern, press.track, press.step) : null,
         lens: this.lensFor(pad, pattern),
         aside: playingPattern !== null && playingPattern.kitId !== kit,
+        known: press.known,
       },
       Math.max(now, press.at),
     );

@@ -27,6 +27,8 @@ export interface Press {
   readonly lens: Lens;
   /** Begun on the viewed kit while the transport played another one: what ends the transport's notes leaves it alone. */
   readonly aside: boolean;
+  /** Its device has played it already: the key is the device's own. */
+  readonly known?: boolean;
 }
 
 interface LiveNote {
@@ -66,7 +68,8 @@ export class LiveNotes {
     const arp = settings.enabled ? this.arpFor(press.pad, press.lens) : null;
     const until = press.until < 0 ? Number.POSITIVE_INFINITY : Math.max(press.until, frame + SHORTEST);
     if (arp) arp.add(handle, press.note, press.velocity, frame, until, settings, press.override);
-    else this.outlet.start(track, frame, handle, pitch, press.velocity, flags, press.from, press.override);
+    else
+      this.outlet.start(track, frame, handle, pitch, press.velocity, flags, press.from, press.override, !press.known);
     if (press.until >= 0) {
       if (!arp) this.outlet.end(track, until, handle, pitch);
       return;
@@ -81,6 +84,17 @@ export class LiveNotes {
     const latched = this.notes.some((note) => mine(note) && note.latched);
     if (!this.latching || latched) this.endWhere(frame, mine);
     else for (const note of this.notes) if (mine(note)) note.latched = true;
+  }
+
+  /** A key of another instrument has been let go. The latch is the ribbon's: nobody could end such a note there. */
+  liftOutside(track: TrackId, played: number, frame: number): void {
+    this.endWhere(frame, (note) => note.track.id === track && note.played === played && !note.latched);
+  }
+
+  /** Whether keys feed the arpeggiator of that track. */
+  arpeggiates(track: TrackId): boolean {
+    for (const note of this.notes) if (note.arp !== null && note.track.id === track) return true;
+    return false;
   }
 
   isLatched(track: TrackId, played: number): boolean {

@@ -1,7 +1,7 @@
 // Notes that know when they end: those of steps, arpeggiators and audition phrases. From here they go to the sound core,
 // or, on a MIDI track, onto the list of what leaves for devices.
 
-import type { PadType, TrackId } from '../../../vocabulary/index';
+import type { KitId, PadType, TrackId } from '../../../vocabulary/index';
 import { type Attachment, EVENT, type EventQueue, NOTE_FLAG } from '../events';
 import { edgeOf, frameOf } from './clock';
 
@@ -33,8 +33,17 @@ export type MidiOut =
       readonly note: number;
     }
   /** Bank, program and knobs of the tracks of that kit are due. */
-  | { readonly kind: 'patch'; readonly frame: number; readonly kit: string }
-  | { readonly kind: 'start' | 'stop' | 'panic'; readonly frame: number };
+  | { readonly kind: 'patch'; readonly frame: number; readonly kit: KitId }
+  /** A controller that lanes or modulators move, named by its number among the parameters. */
+  | {
+      readonly kind: 'control';
+      readonly frame: number;
+      readonly track: TrackId;
+      readonly control: number;
+      readonly value: number;
+    }
+  /** `clock` comes 24 times a quarter note. */
+  | { readonly kind: 'start' | 'stop' | 'panic' | 'clock'; readonly frame: number };
 
 /** The track as far as a note needs it. */
 export interface NoteTrack {
@@ -52,6 +61,10 @@ export class Outlet {
   /** Beat behind a frame, for what leaves as MIDI. */
   beatAt: (frame: number) => number = () => 0;
   private handles = 0;
+  /** Notes that a device holds. */
+  private readonly held = new Set<number>();
+  /** MIDI tracks with the notes open on them, and the frame of the last end. */
+  readonly played = new Map<TrackId, { open: number; end: number }>();
 
   constructor(readonly sink: Sink) {}
 
@@ -59,7 +72,10 @@ export class Outlet {
     return ++this.handles;
   }
 
-  /** Starts a note; whoever holds its handle ends it. `from` names the note to glide from, -1 the nearest. */
+  /**
+   * Starts a note; whoever holds its handle ends it. `from` names the note to glide from, -1 the nearest. One that does
+   * not leave is only for the modulators: its device has it from elsewhere.
+   */
   start(
     track: NoteTrack,
     frame: number,
@@ -69,8 +85,11 @@ export class Outlet {
     flags: number,
     from: number,
     override: Attachment,
+    leaves = true,
   ): void {
-    if (track.machine === 'midi') {
+    if (track.machine === 'midi') this.count(track.id, frame, 1);
+    if (track.machine === 'midi' && leaves) {
+      this.held.add(handle);
       const glide = (flags & NOTE_FLAG.glide) !== 0;
       this.midi.push({
         kind: 'noteOn',
@@ -86,10 +105,18 @@ export class Outlet {
   }
 
   end(track: NoteTrack, frame: number, handle: number, pitch: number): void {
-    if (track.machine === 'midi') {
+    if (track.machine === 'midi') this.count(track.id, frame, -1);
+    if (this.held.delete(handle)) {
       this.midi.push({ kind: 'noteOff', frame, beat: this.beatAt(frame), track: track.id, note: pitch });
     }
     this.sink.post(frame, EVENT.noteOff, track.number, handle, 0, 0, 0, 0, null);
+  }
+
+  private count(track: TrackId, frame: number, more: number): void {
+    const played = this.played.get(track) ?? { open: 0, end: 0 };
+    played.open = Math.max(0, played.open + more);
+    played.end = Math.max(played.end, frame);
+    this.played.set(track, played);
   }
 }
 
@@ -102,6 +129,8 @@ const ROOM = 1024;
 const MORE_STARTS = 16;
 
 export class Notes {
+  /** Whether the notes of a MIDI track go to its device from here. */
+  leaves: (track: TrackId) => boolean = () => true;
   private count = 0;
   private readonly tracks: NoteTrack[] = new Array(ROOM);
   private readonly pitches = new Int32Array(ROOM);
@@ -185,6 +214,7 @@ export class Notes {
         args[at + 3],
         -1,
         override,
+        this.leaves(this.waitingTracks[i].id),
       );
     }
     this.waiting = 0;

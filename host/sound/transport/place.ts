@@ -33,6 +33,10 @@ export class Place {
     this.end = this.from + this.passBeats;
   }
 
+  copy(): Place {
+    return Object.assign(Object.create(Place.prototype) as Place, this);
+  }
+
   get bpm(): number {
     return this.row?.bpm ?? this.pattern.bpm;
   }

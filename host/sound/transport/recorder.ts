@@ -276,6 +276,10 @@ export class Recorder {
     }
   }
 
+  isTouched(track: TrackId, param: number): boolean {
+    return this.touches.has(`${track} ${param}`);
+  }
+
   /** A knob let go after a Stop never sends its release, so both edges of a run clear all. */
   untouch(now: number): void {
     this.touches.clear();

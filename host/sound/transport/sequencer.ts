@@ -64,6 +64,8 @@ export class Sequencer {
   runsOn: () => boolean = () => true;
   /** A track that is heard whatever mutes and solos say, in a render of it alone. */
   alone: TrackId | null = null;
+  /** Plays the tracks of outside instruments and no others. */
+  outward = false;
   private heard: Heard[] = [];
   private readonly arps = new Map<number, Arpeggiator>();
   /** Arpeggiators of tracks that the playing pattern does not have. */
@@ -83,7 +85,8 @@ export class Sequencer {
     const pads = (kit?.order ?? []).map((id) => kit.pads[id]);
     const solo = pads.some((pad) => trackPlay(pad).soloed);
     const before = this.lines;
-    this.lines = pads.map((pad): Line => {
+    const played = this.outward ? pads.filter((pad) => trackPlay(pad).machine === 'midi') : pads;
+    this.lines = played.map((pad): Line => {
       const track = trackPlay(pad);
       const timing = pattern.tracks[pad.id] ?? TRACK_ABSENT;
       return {
@@ -167,6 +170,15 @@ export class Sequencer {
     for (const { track, score, loopsBefore } of this.lines) {
       this.loopsOf.set(`${pattern.id} ${track.id}`, loopsBefore + Math.max(1, Math.ceil(beats / score.beats - 1e-9)));
     }
+  }
+
+  /** Goes on from what another one remembers of this run. */
+  follow(other: Sequencer): void {
+    this.seed = other.seed;
+    this.entered = other.entered;
+    this.heard = [...other.heard];
+    this.loopsOf.clear();
+    for (const [track, loops] of other.loopsOf) this.loopsOf.set(track, loops);
   }
 
   restart(seed: number): void {

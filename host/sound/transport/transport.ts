@@ -19,7 +19,8 @@ import { Clock, edgeOf, frameOf } from './clock';
 import { Decks } from './decks';
 import { Hands } from './hands';
 import { Metronome } from './metronome';
-import { Notes, Outlet, type Sink } from './notes';
+import { MIDI_OUT_SETTINGS, type MidiOutSettings } from './midi_out';
+import { type MidiOut, Notes, Outlet, type Sink } from './notes';
 import { Place } from './place';
 import { Recorder } from './recorder';
 import { Sequencer, type Span } from './sequencer';
@@ -34,6 +35,11 @@ import {
   viewedPattern,
 } from './song';
 import { type Lens, pitchLens } from './track';
+
+/** The most by which a tempo leaves a master's to find its beat. */
+const MASTER_PULL = 0.04;
+/** Clocks of a quarter note, as all instruments count them. */
+const PULSES = 24;
 
 export class Transport {
   readonly clock: Clock;
@@ -64,12 +70,25 @@ export class Transport {
   private readonly span: Span = { from: 0, to: 0, leap: true, end: 0 };
   private starting = false;
   private nextClick = 0;
-  private plays = 0;
+  /** Runs begun so far. */
+  plays = 0;
   /** Rows last exactly what they say: one track alone loops over its own beats, whole sixteenths or not. */
   private exact = false;
   private readonly entries = new Map<string, number>();
   private idleKit: KitId | null = null;
   private idleTempo = 0;
+  /** Another transport runs ahead of this one and speaks for it to outside instruments. */
+  led = false;
+  midiOut: MidiOutSettings = MIDI_OUT_SETTINGS;
+  /** Sends the clock that such instruments follow. */
+  pulsing = false;
+  /** Follows another machine: its tempo, 0 for none, and where in the row or pattern it will go on. */
+  private masterTempo = 0;
+  private kept = 0;
+  /** A song position that waits for the end of the pass. */
+  private located: { readonly beats: number; readonly into: number } | null = null;
+  /** Picked from outside while the document's current pattern was `seen`: the view may not have followed yet. */
+  private picked: { readonly pattern: PatternId; readonly seen: PatternId } | null = null;
 
   constructor(
     readonly rate: number,
@@ -94,6 +113,11 @@ export class Transport {
 
   get playingPattern(): PatternHead | null {
     return this.place?.pattern ?? null;
+  }
+
+  /** Beats since the playing pattern was entered; 0 while nothing plays. */
+  get beat(): number {
+    return this.place && !this.starting ? Math.max(this.place.from, this.clock.beatAt(this.now)) : 0;
   }
 
   get viewed(): PatternHead | null {
@@ -160,9 +184,13 @@ export class Transport {
       this.tell(this.now);
   }
 
+  private tempoOf(place: Place): number {
+    return this.masterTempo || place.bpm;
+  }
+
   /** Whether the tempo has changed. */
   private keepTempo(place: Place): boolean {
-    const { bpm } = place;
+    const bpm = this.tempoOf(place);
     if (bpm === this.clock.bpm) return false;
     this.sequencer.stretch(this.now, this.clock.bpm / bpm);
     this.clock.start(this.now, this.clock.beatAt(this.now), bpm);
@@ -232,13 +260,19 @@ export class Transport {
 
   // Play and Stop
 
-  /** The song from the pointer, when there is one and it is asked for; else the pattern on screen. */
-  play(song: boolean): void {
+  /**
+   * The song from the pointer, when there is one and it is asked for; else the pattern on screen. `into` beats of it are
+   * over already; `led`: another machine gives the start, and nobody counts in.
+   */
+  play(song: boolean, into = 0, master = false): void {
     const { project } = this;
     if (this.place || !project) return;
     const row = song ? project.song[Math.max(0, placeOfRow(project, this.pointer))] : undefined;
-    const pattern = row ? patternOf(project, row.pattern) : this.viewed;
+    const picked = this.picked?.seen === project.cursor.currentSongPattern ? this.picked.pattern : null;
+    const pattern = row ? patternOf(project, row.pattern) : (patternOf(project, picked) ?? this.viewed);
     if (!pattern) return;
+    this.kept = 0;
+    this.moves++;
     this.queued = null;
     this.cue = null;
     this.recorder.untouch(this.now);
@@ -250,18 +284,94 @@ export class Transport {
     this.starting = true;
 
     const { timeSigNum, timeSigDen } = project.info;
-    const led = this.metronome.leading && this.recorder.armed;
+    const led = this.metronome.leading && this.recorder.armed && !master;
     const lead = led ? (timeSigNum * 4) / timeSigDen : 0;
-    const bpm = row ? rowTempo(project, row) : pattern.bpm;
+    const bpm = this.masterTempo || (row ? rowTempo(project, row) : pattern.bpm);
     const first = this.now + lead * this.clock.framesFor(bpm);
     if (row) this.enterRow(row, first);
     else this.enter(pattern, null, first);
     if (led) this.nextClick = -timeSigNum;
+    if (into > 0) this.skip(into, first);
     this.recorder.run = { pattern: pattern.id, top: this.place!.from, countedIn: led };
   }
 
+  /** Begins so far into the row or pattern that has been entered. */
+  private skip(beats: number, moment: number): void {
+    const place = this.place!;
+    let left = beats;
+    while (left >= place.end - place.from) {
+      left -= place.end - place.from;
+      place.repeat();
+    }
+    this.span.from = place.from + left;
+    this.span.leap = true;
+    this.clock.start(moment, this.span.from, this.clock.bpm);
+    this.tell(frameOf(moment));
+  }
+
   stop(): void {
+    this.kept = 0;
     if (this.place) this.halt(this.now);
+  }
+
+  // Another machine leads
+
+  /** From the top, as the last Play was. */
+  masterStart(song: boolean): void {
+    if (!this.place) this.pointer = null;
+    this.play(song, 0, true);
+  }
+
+  masterContinue(song: boolean): void {
+    this.play(song, this.kept, true);
+  }
+
+  /** Keeps the place, for it to go on. */
+  masterStop(): void {
+    const { place } = this;
+    if (!place) return;
+    this.kept = Math.max(0, place.played + this.clock.beatAt(this.now) - place.from);
+    this.halt(this.now);
+  }
+
+  /** In quarter notes from the top of the arrangement. A running transport goes there at the end of its pass. */
+  masterPosition(beats: number): void {
+    const { project, place } = this;
+    const rows = project?.song ?? [];
+    let at = rows.length - 1;
+    while (at > 0 && rowStart(project!, at).beats > beats) at--;
+    const into = at < 0 ? beats : beats - rowStart(project!, at).beats;
+    if (place) {
+      this.located = { beats, into };
+      if (place.row) this.queued = rows[at]?.id ?? null;
+    } else {
+      this.pointer = rows[at]?.id ?? null;
+      this.kept = into;
+    }
+    this.moves++;
+  }
+
+  /** A pattern picked from outside while nothing plays: a start may come before the view has followed. */
+  masterPattern(pattern: PatternId): void {
+    const seen = this.project?.cursor.currentSongPattern;
+    this.picked = seen ? { pattern, seen } : null;
+  }
+
+  /** On every sixteenth of the master, `late` frames ago. What is heard shall be there then; 0 lets the clock go. */
+  masterClock(bpm: number, late: number): void {
+    const { place, clock } = this;
+    let tempo = bpm;
+    if (place && bpm > 0 && !this.starting) {
+      const sixteenths = clock.beatAt(this.now - late) * 4;
+      const ahead = sixteenths - Math.round(sixteenths);
+      // Made up for within a beat, but never so fast that it is heard as a change of tempo.
+      tempo *= 1 - Math.min(MASTER_PULL, Math.max(-MASTER_PULL, ahead / 4));
+    }
+    if (Math.abs(tempo - this.masterTempo) < 0.005) return;
+    this.masterTempo = tempo;
+    if (!place) return;
+    this.moves++;
+    if (this.keepTempo(place)) this.tell(this.now);
   }
 
   stopToTop(): void {
@@ -289,7 +399,8 @@ export class Transport {
     this.sequencer.unload();
     this.hands.stopped();
     this.metronome.silence();
-    if (!this.starting) this.outlet.midi.push({ kind: 'stop', frame });
+    if (!this.starting) this.depart({ kind: 'stop', frame });
+    this.located = null;
     this.sink.post(frame, EVENT.position, idToWire(place.pattern.kitId), 0, this.clock.bpm, 0, 0, 0, null);
     this.place = null;
     this.idleKit = null;
@@ -310,6 +421,7 @@ export class Transport {
     if (row && placeOfRow(this.project, row) < 0) return;
     if (this.place?.row) this.queued = row ?? this.project?.song[0]?.id ?? null;
     else this.pointer = row;
+    this.kept = 0;
     this.moves++;
   }
 
@@ -357,9 +469,22 @@ export class Transport {
   private begin(): void {
     const place = this.place!;
     this.starting = false;
-    const frame = frameOf(this.clock.frameAt(place.from));
-    this.outlet.midi.push({ kind: 'patch', frame, kit: place.pattern.kitId }, { kind: 'start', frame });
+    const frame = Math.max(this.now, frameOf(this.clock.frameAt(place.from)));
+    this.depart({ kind: 'patch', frame, kit: place.pattern.kitId });
+    this.depart({ kind: 'start', frame });
     this.tell(frame);
+  }
+
+  private depart(event: MidiOut): void {
+    if (!this.led) this.outlet.midi.push(event);
+  }
+
+  private pulses({ played, from }: Place, beat: number): void {
+    const past = played - from;
+    let pulse = Math.ceil((this.span.from + past) * PULSES - 1e-6);
+    for (; pulse < (beat + past) * PULSES - 1e-6; pulse++) {
+      this.depart({ kind: 'clock', frame: frameOf(this.clock.frameAt(pulse / PULSES - past)) });
+    }
   }
 
   private playTo(beat: number): void {
@@ -367,6 +492,7 @@ export class Transport {
     const place = this.place!;
     this.clicks(place, beat);
     if (beat <= span.from) return;
+    if (this.pulsing) this.pulses(place, beat);
     span.to = beat;
     span.end = place.end;
     this.sequencer.play(span);
@@ -403,6 +529,8 @@ export class Transport {
   private moveOn(moment: number): void {
     const place = this.place!;
     const next = this.follower();
+    const { located } = this;
+    this.located = null;
     // A cue for the pattern that plays is spent without a restart.
     this.cue = null;
     this.moves++;
@@ -414,6 +542,9 @@ export class Transport {
       this.halt(moment);
       if (ended) this.pointer = null;
     }
+    if (!located || !this.place) return;
+    const length = this.place.end - this.place.from;
+    this.skip(this.place.row ? located.into : located.beats % length, moment);
   }
 
   private repeat(place: Place, moment: number): void {
@@ -454,7 +585,7 @@ export class Transport {
     if (passes === 0) this.queued = null;
     this.nextClick = 0;
     this.leap(place);
-    const { bpm } = place;
+    const bpm = this.tempoOf(place);
     if (before && bpm !== this.clock.bpm) this.sequencer.stretch(moment, this.clock.bpm / bpm);
     this.clock.start(moment, place.from, bpm);
     const frame = frameOf(moment);
@@ -475,7 +606,55 @@ export class Transport {
     if (!before || this.starting) return;
     this.decks.number = 1 - this.decks.number;
     this.sink.post(frame, EVENT.position, idToWire(before), 0, this.clock.bpm, 0, 0, 0, null);
-    this.outlet.midi.push({ kind: 'patch', frame, kit });
+    this.depart({ kind: 'patch', frame, kit });
+  }
+
+  // Running ahead
+
+  /**
+   * Takes the place that another transport will have reached at the frame `to`, if nothing happens until then. What was
+   * said for that time stands: only its ends, and what nobody could know before, are said anew.
+   */
+  follow(other: Transport, to: number): void {
+    const kit = this.place?.pattern.kitId;
+    const played = this.place !== null;
+    const { outlet, clock, span } = this;
+    this.project = other.project;
+    this.cue = other.cue;
+    this.queued = other.queued;
+    this.located = other.located;
+    this.pointer = other.pointer;
+    this.masterTempo = other.masterTempo;
+    this.starting = other.starting;
+    this.entries.clear();
+    for (const [entry, count] of other.entries) this.entries.set(entry, count);
+    this.sequencer.follow(other.sequencer);
+    clock.copy(other.clock);
+    this.place = other.place?.copy() ?? null;
+    Object.assign(span, other.span);
+    this.decks.kits = other.decks.kits;
+    this.now = other.now;
+    if (!this.place) return;
+
+    const said = outlet.midi;
+    outlet.midi = [];
+    this.load(this.now);
+    if (to > other.now) {
+      const edge = edgeOf(to);
+      if (clock.frameAt(this.place.from) < edge) this.starting = false;
+      while (this.place && clock.frameAt(this.place.end) < edge) this.moveOn(clock.frameAt(this.place.end));
+      const beat = clock.beatAt(edge);
+      if (this.place && beat > span.from) {
+        span.from = beat;
+        span.leap = false;
+      }
+      this.now = to;
+    }
+    const ends = outlet.midi.filter(({ kind }) => kind === 'noteOff');
+    outlet.midi = [...said, ...ends];
+    const next = this.place?.pattern.kitId;
+    if (played && next && next !== kit) this.depart({ kind: 'patch', frame: to, kit: next });
+    if (played && !next) this.depart({ kind: 'stop', frame: to });
   }
 
   // Renders
@@ -525,7 +704,7 @@ export class Transport {
       repeat: place?.row ? place.passes : -1,
       posCenti: Math.floor(position.beats * 100 + 1e-6),
       posMs: Math.floor(position.ms + 1e-6),
-      locate: -1,
+      locate: this.located ? Math.floor(this.located.beats * 100 + 1e-6) : -1,
       pointer: first && pointer,
       pendingPattern: this.cue,
       gen: this.gen,

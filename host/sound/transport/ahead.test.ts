@@ -1,0 +1,171 @@
+import { describe, expect, test } from 'vitest';
+import type { Project } from '../../../vocabulary/index';
+import { Ahead } from './ahead';
+import { cells, Listener, project, step } from './fixture';
+import type { MidiOut } from './notes';
+
+/** A transport with its scout, and all that left for instruments with the moment at which it left. */
+class Desk {
+  readonly listener: Listener;
+  readonly ahead: Ahead;
+  readonly left: { readonly event: MidiOut; readonly at: number }[] = [];
+
+  constructor(document: Project) {
+    this.listener = new Listener(document);
+    this.ahead = new Ahead(this.listener.transport, () => Number.NaN);
+  }
+
+  run(frames: number): this {
+    const { transport } = this.listener;
+    while (transport.now < frames) {
+      this.ahead.advance();
+      this.left.push(...this.ahead.leaving.splice(0).map((event) => ({ event, at: transport.now })));
+      transport.advance(64);
+      this.left.push(...transport.outlet.midi.splice(0).map((event) => ({ event, at: transport.now })));
+    }
+    return this;
+  }
+
+  notes(kind = 'noteOn') {
+    return this.left.flatMap(({ event }) =>
+      event.kind === kind && 'note' in event ? [[Math.round(event.frame), event.note]] : [],
+    );
+  }
+}
+
+const four = cells(16, { 0: step([60]), 4: step([62]), 8: step([64]), 15: step([65]) });
+const keys = { kits: { kit1: { pad1: { padType: 'midi' }, pad2: {} } } };
+const tracks = { pad1: { cells: four }, pad2: { cells: four } };
+
+describe('what outside instruments play', () => {
+  test.each([
+    ['a loop', project({ ...keys, patterns: [{ tracks, patternBeats: 2 }] }), false],
+    [
+      'an arpeggio',
+      project({ kits: { kit1: { pad1: { padType: 'midi', arpEnabled: true } } }, patterns: [{ tracks }] }),
+      false,
+    ],
+    [
+      'a song over two tempi',
+      project({
+        ...keys,
+        patterns: [{ tracks }, { tracks, bpm: 170, patternBeats: 3 }],
+        song: [{ beats: 2.5 }, { pattern: 'pat2', repeats: 2, offset: 1 }, {}],
+      }),
+      true,
+    ],
+  ])('%s leaves early, and as it would be heard', (_, document, song) => {
+    const plain = new Listener(document);
+    plain.transport.play(song);
+    plain.run(400_000);
+    const heard = plain.transport.outlet.midi.flatMap((event) =>
+      event.kind === 'noteOn' ? [[event.frame, event.note]] : [],
+    );
+    const desk = new Desk(document);
+    desk.listener.transport.play(song);
+    desk.run(400_000);
+    expect(desk.notes().filter(([frame]) => frame < 395_000)).toEqual(heard.filter(([frame]) => frame < 395_000));
+    const early = desk.left.filter(({ event }) => event.frame > 10_000).map(({ event, at }) => event.frame - at);
+    expect(Math.min(...early)).toBeGreaterThan(4700);
+    expect(Math.max(...early)).toBeLessThan(4864);
+  });
+
+  test('edits, cues and other tempi neither drop nor double a note', () => {
+    const document = project({
+      ...keys,
+      patterns: [{ tracks }, { tracks: { pad1: { cells: cells(16, { 0: step([40]) }) } } }],
+    });
+    const desk = new Desk(document);
+    const { transport } = desk.listener;
+    transport.play(false);
+    for (let at = 3000; at < 90_000; at += 1700) {
+      desk.run(at);
+      transport.stage({ ...document }, at);
+    }
+    // So near to the boundary that the first note of the next round has left already.
+    desk.run(94_000);
+    transport.queuePattern('pat2');
+    desk.run(200_000);
+    expect(desk.notes()).toEqual([
+      [0, 60],
+      [24000, 62],
+      [48000, 64],
+      [90000, 65],
+      [96000, 60],
+      [192000, 40],
+    ]);
+    expect(desk.notes('noteOff')).toHaveLength(6);
+  });
+
+  test('a track set early or late is played early or late, and a Stop leaves nothing open', () => {
+    const document = project({ ...keys, patterns: [{ tracks }] });
+    const { kit1 } = document.kits;
+    const late = (delay: number): Project => {
+      const midi = { delay } as never;
+      return { ...document, kits: { kit1: { ...kit1, pads: { ...kit1.pads, pad1: { ...kit1.pads.pad1, midi } } } } };
+    };
+    for (const delay of [-500, 200]) {
+      const desk = new Desk(late(delay));
+      desk.listener.transport.play(false);
+      desk.run(50_000);
+      desk.listener.transport.stop();
+      desk.run(120_000);
+      const shift = delay * 48;
+      expect(desk.notes().map(([frame, note]) => [frame - shift, note])).toEqual([
+        [0, 60],
+        [24000, 62],
+        ...(delay < 0 ? [[48000, 64]] : []),
+      ]);
+      expect(desk.notes('noteOff').length).toBeGreaterThanOrEqual(desk.notes().length);
+    }
+  });
+
+  test('devices get 24 clocks a beat, counted through odd lengths', () => {
+    const desk = new Desk(project({ patterns: [{ patternBeats: 1.25 }] }));
+    const { transport } = desk.listener;
+    transport.midiOut = { ...transport.midiOut, clock: true };
+    transport.play(false);
+    desk.run(96_000);
+    const clocks = desk.left.flatMap(({ event }) => (event.kind === 'clock' ? [event.frame] : []));
+    expect(clocks.slice(0, 97)).toEqual(Array.from({ length: 97 }, (_, n) => n * 1000));
+  });
+});
+
+describe('another machine leads', () => {
+  test('a song goes on where its Stop left it, and from a position it names', () => {
+    const { transport } = new Desk(project({ patterns: [{}, {}], song: [{ repeats: 2 }, { pattern: 'pat2' }] }))
+      .listener;
+    const run = (frames: number) => {
+      for (const to = transport.now + frames; transport.now < to; ) transport.advance(64);
+      return transport.trail();
+    };
+    transport.masterStart(true);
+    expect(run(120_000)).toMatchObject({ songRow: 'row1', repeat: 1, posCenti: 500 });
+    transport.masterStop();
+    run(10_000);
+    transport.masterContinue(true);
+    expect(run(24_000).posCenti).toBeGreaterThanOrEqual(599);
+    transport.masterStop();
+    transport.masterPosition(9);
+    expect(transport.trail().pointer).toBe('row2');
+    transport.masterContinue(true);
+    expect(run(24_000)).toMatchObject({ songRow: 'row2', posCenti: 1000 });
+    transport.stop();
+    transport.masterStart(true);
+    expect(run(640)).toMatchObject({ songRow: 'row1', repeat: 0 });
+  });
+
+  test('its clock sets the tempo and pulls the beat into place', () => {
+    const { transport } = new Listener(project());
+    transport.masterClock(100, 0);
+    transport.masterStart(false);
+    // Sixteenths of a master at 100 that began 20 ms before.
+    for (let n = 1; n < 64; n++) {
+      const due = n * 7200 - 960;
+      while (transport.now < due) transport.advance(64);
+      transport.masterClock(100, transport.now - due);
+    }
+    const beats = (transport.now + 960) / 28_800;
+    expect(transport.beat).toBeCloseTo(beats, 2);
+  });
+});
