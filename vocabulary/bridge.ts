@@ -12,6 +12,15 @@ export type Answer = readonly [id: number, kind: 'answer' | 'fault' | 'event', v
 /** Work that only a page can do, ordered by the engine: `id` 0 when no reply is due. */
 export type Order = readonly [id: number, name: string, args: readonly unknown[]];
 
+/**
+ * A MIDI message on its way to a device, with the frame of the stream on which it is heard, and the ms by which it comes
+ * later than that. Null goes at once.
+ */
+export type Departure = readonly [device: string, bytes: readonly number[], frame: number | null, late: number];
+
+/** One that has arrived, with its moment in ms since the epoch. */
+export type Arrival = readonly [device: string, status: number, first: number, second: number, at: number];
+
 export interface ToEngine {
   readonly calls?: readonly Call[];
   /** Replies to orders: what was done, or the text of what went wrong. */

@@ -57,6 +57,8 @@ export class Stream {
   constructor(
     private readonly door: Door,
     private readonly road: Road,
+    /** What outside devices have sent. */
+    private readonly received: { readonly last: number; readonly device: number; readonly count: number },
   ) {
     door.on('audioThread', (port: MessagePort) => this.connect(port));
     door.on('streamFacts', (facts: Facts) => this.learn(facts));
@@ -152,6 +154,9 @@ export class Stream {
       worstBlockUs: this.load.worst * 1000,
       worstBlockEverUs: this.worstEver * 1000,
       outputHeld: this.held ? 1 : 0,
+      midiInLast: this.received.last,
+      midiInDevice: this.received.device,
+      midiInCount: this.received.count,
     };
     return STATS_FIELDS.map((field) => fields[field] ?? 0);
   }

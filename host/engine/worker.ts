@@ -46,6 +46,7 @@ const door = new Door((message) => postMessage(message));
 const store = new ProjectStore();
 const road = new Road();
 const takes = new Takes();
+const midi = new Midi(door, store, road, new MidiRig(store, door));
 const live = new LiveFile(store);
 const descriptors = new Descriptors();
 const sources = new Sources(descriptors);
@@ -83,8 +84,8 @@ door.services = {
     storeActions(store),
     liveActions(live, store, road),
     playActions(road, takeIn),
-    midiActions(new Midi(door, store, new MidiRig(store, door))),
-    streamActions(new Stream(door, road)),
+    midiActions(midi),
+    streamActions(new Stream(door, road, midi.received)),
     pictureActions(store, renders),
     sampleActions({ store, sounds, residency, renders, sources, preview, road }),
     documentActions(documents, store, descriptors, sources, () => door.tell('keepStorage')),

@@ -2,6 +2,7 @@
  * MIDI ports, which only a page may hold. The engine says which devices it needs and what to send when; everything that
  * arrives goes to it with its time. Leave is asked for when something needs it, and never for system-exclusive messages.
  */
+import type { Arrival, Departure } from '../../vocabulary/bridge';
 import type { Bridge } from './bridge';
 import type { StreamPort } from './stream_port';
 
@@ -14,9 +15,6 @@ interface Device {
   /** Another program holds the port to send to. */
   blocked: boolean;
 }
-
-/** To a device, with the frame of the stream on which it is due; null goes at once. */
-export type Departure = readonly [device: string, bytes: readonly number[], frame: number | null];
 
 const GESTURES = ['pointerup', 'keydown'] as const;
 const SYSTEM_EXCLUSIVE = 0xf0;
@@ -148,7 +146,7 @@ export class MidiPort {
   private hear(port: MIDIPort, { data, timeStamp }: MIDIMessageEvent): void {
     if (!data?.length || data[0] === SYSTEM_EXCLUSIVE) return;
     const at = performance.timeOrigin + timeStamp;
-    this.bridge.notice('midiIn', [deviceOf(port), data[0], data[1] ?? 0, data[2] ?? 0, at]);
+    this.bridge.notice('midiIn', [deviceOf(port), data[0], data[1] ?? 0, data[2] ?? 0, at] satisfies Arrival);
   }
 
   private send(departures: readonly Departure[]): void {
@@ -158,8 +156,8 @@ export class MidiPort {
     }
     const heardAt = this.stream.readClock();
     const now = performance.now();
-    for (const [device, bytes, frame] of departures) {
-      const due = frame === null || heardAt === null ? 0 : heardAt(frame);
+    for (const [device, bytes, frame, late] of departures) {
+      const due = frame === null || heardAt === null ? 0 : heardAt(frame) + late;
       try {
         ports.get(device)?.send(bytes as number[], due > now ? due : undefined);
       } catch {

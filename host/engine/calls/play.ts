@@ -12,7 +12,11 @@ type Kind = 'kit' | 'pad' | 'pat' | 'row';
 /** Which arguments of a command are ids, and whether "" may stand there. */
 type Ids = readonly (readonly [place: number, kind: Kind, mayBeNone?: boolean])[];
 
-const FORWARDED: { readonly [N in Exclude<CommandName, 'transportFence' | 'setOutputLatency'>]: Ids } = {
+/** Said by the engine itself. */
+type OwnCommand =
+  'transportFence' | 'setOutputLatency' | 'setMidiOut' | 'recordController' | `outside${string}` | `master${string}`;
+
+const FORWARDED: { readonly [N in Exclude<CommandName, OwnCommand>]: Ids } = {
   transportPlay: [],
   transportStop: [],
   transportStopToTop: [],

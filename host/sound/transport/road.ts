@@ -63,6 +63,7 @@ const STICKY: ReadonlySet<CommandName> = new Set<CommandName>([
   'setMetronomeConfig',
   'setUiSelection',
   'setOutputLatency',
+  'setMidiOut',
 ]);
 const EDGES: ReadonlySet<CommandName> = new Set<CommandName>(['transportPlay', 'transportStop', 'transportStopToTop']);
 
@@ -91,6 +92,10 @@ export class Road {
   private quality = 2;
   /** Largest samples since each was last asked for. */
   private readonly peaks = new Map<number, number>();
+  /** Whether the last Play was for the song. */
+  playedSong = false;
+  /** Until then frames say that the music runs on: the view has yet to hear that another machine has stopped it. */
+  private untoldUntil = 0;
   /** Sent, and not yet seen applied. */
   private waiting: { readonly number: number; readonly command: Command }[] = [];
 
@@ -144,11 +149,22 @@ export class Road {
     const [name] = command;
     if (STICKY.has(name)) this.settings.set(name, command);
     if (EDGES.has(name)) this.edge = number;
+    if (name === 'transportPlay') this.playedSong = Boolean(command[2]);
     if (this.far) {
       this.waiting.push({ number, command });
       this.far.postMessage({ kind: 'command', number, command });
     } else apply(this.near, number, command);
     return number;
+  }
+
+  /** A setting as it was last sent. */
+  setting(name: 'setUiSelection'): Extract<Command, readonly [typeof name, ...unknown[]]> | undefined {
+    return this.settings.get(name) as Extract<Command, readonly [typeof name, ...unknown[]]> | undefined;
+  }
+
+  /** A stop that the view shall hear of before it sees it, within a second. */
+  withholdStop(withheld: boolean): void {
+    this.untoldUntil = withheld ? Date.now() + 1000 : 0;
   }
 
   setQuality(quality: number): void {
@@ -199,9 +215,10 @@ export class Road {
   /** The newest frame. A Stop or Play on its way must not look like a transport that stopped by itself. */
   frame(): readonly number[] {
     if (!this.far) this.last = this.near.frame();
-    if (this.last[this.last.length + FENCE] >= this.edge) return this.last;
+    const untold = this.untoldUntil > 0 && Date.now() < this.untoldUntil;
+    if (this.last[this.last.length + FENCE] >= this.edge && !untold) return this.last;
     const frame = [...this.last];
-    frame[frame.length + PLAYING] = 0;
+    frame[frame.length + PLAYING] = untold ? 1 : 0;
     return frame;
   }
 }

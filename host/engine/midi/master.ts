@@ -1,0 +1,107 @@
+/** Another machine that leads: its clock, its start and stop, and the patterns it picks. */
+import type { PatternId, Project } from '../../../vocabulary';
+import type { Road } from '../../sound/transport/road';
+import type { Rig } from '../store/views';
+import { ClockIn } from './clock_in';
+import type { Outcomes } from './outcomes';
+
+interface Moment {
+  readonly project: Project;
+  readonly rig: Rig;
+  readonly playing: PatternId | null;
+  /** A song runs, which takes no cue. */
+  readonly inSong: boolean;
+}
+
+const REPORT_EVERY = 1000;
+const now = (): number => performance.timeOrigin + performance.now();
+
+export class Master {
+  private readonly clock = new ClockIn();
+  /** What the next pulse sets going. */
+  private waiting: 'masterStart' | 'masterContinue' | null = null;
+  private watch: ReturnType<typeof setInterval> | undefined;
+  private bank = [0, 0];
+
+  constructor(
+    private readonly road: Road,
+    private readonly outcomes: Outcomes,
+    private readonly moment: () => Moment,
+  ) {}
+
+  /** A message without a channel, from the device that leads. */
+  hear(status: number, first: number, second: number, at: number): void {
+    const { midiReceiveClock, midiReceiveStartStop } = this.moment().rig;
+    if (status === 0xf8 && midiReceiveClock) this.pulse(at);
+    if (!midiReceiveStartStop) return;
+    if (status === 0xfa || status === 0xfb) this.start(status === 0xfa ? 'masterStart' : 'masterContinue');
+    else if (status === 0xfc) this.stop();
+    // Counted in sixteenths.
+    else if (status === 0xf2) this.road.send('masterPosition', ((second << 7) | first) / 4);
+  }
+
+  private pulse(at: number): void {
+    const { clock, road, outcomes, waiting } = this;
+    const { locked } = clock;
+    clock.pulse(at);
+    this.waiting = null;
+    if (waiting) {
+      if (clock.bpm) road.send('masterClock', clock.bpm, 0);
+      road.send(waiting, road.playedSong);
+    } else if (clock.onSixteenth && clock.locked) road.send('masterClock', clock.bpm, now() - at);
+    if (clock.onBeat) outcomes.add('extBeat', {});
+    if (clock.locked !== locked) this.report();
+    this.watch ??= setInterval(() => this.look(), REPORT_EVERY);
+  }
+
+  private look(): void {
+    if (this.clock.expire(now())) {
+      clearInterval(this.watch);
+      this.watch = undefined;
+    }
+    this.report();
+  }
+
+  private report(): void {
+    this.outcomes.add('extClock', { bpm: this.clock.bpm, locked: this.clock.locked ? 1 : 0 });
+  }
+
+  private start(how: 'masterStart' | 'masterContinue'): void {
+    const { road } = this;
+    if (this.moment().playing) return;
+    this.clock.pulses = 0;
+    this.outcomes.add('transportState', { playing: 1 });
+    road.withholdStop(false);
+    if (this.moment().rig.midiReceiveClock) this.waiting = how;
+    else road.send(how, road.playedSong);
+  }
+
+  private stop(): void {
+    this.waiting = null;
+    if (!this.moment().playing) return;
+    this.road.withholdStop(true);
+    this.road.send('masterStop');
+    this.outcomes.add('transportState', { playing: 0 });
+  }
+
+  /** The rig is another one: a clock that is followed no more lets the project's tempi return. */
+  settle(): void {
+    if (this.moment().rig.midiReceiveClock || this.clock.bpm === 0) return;
+    this.clock.bpm = 0;
+    this.road.send('masterClock', 0, 0);
+    this.report();
+  }
+
+  /** From the device that picks patterns, on whichever channel. */
+  pick(status: number, first: number, second: number): void {
+    const kind = status & 0xf0;
+    if (kind === 0xb0 && (first === 0 || first === 32)) this.bank[first === 0 ? 0 : 1] = second;
+    if (kind !== 0xc0) return;
+    const { project, playing, inSong } = this.moment();
+    const pattern = project.patterns[(this.bank[0] * 128 + this.bank[1]) * 128 + first]?.id;
+    if (!pattern || inSong) return;
+    if (playing) this.road.send('transportQueuePattern', pattern);
+    else this.road.send('masterPattern', pattern);
+    this.outcomes.add('patternSelect', { pattern, queued: playing ? 1 : 0 });
+  }
+}

@@ -1,0 +1,367 @@
+/**
+ * Everything that arrives from outside: keys play and are recorded, controllers move what they are mapped to, or are
+ * caught by whoever waits for one. The sound hears of it at once; the view is told what is to be shown or written.
+ */
+import {
+  type CcControl,
+  CTRL_PARAM_BASES,
+  ctrlCurveOf,
+  ctrlCurveShape,
+  ctrlKind,
+  ctrlRange,
+  type KitId,
+  MOD_CC_FIELDS,
+  type Pad,
+  type PatternId,
+  padParamValue,
+  SYNC_DIVISIONS,
+  type TrackId,
+} from '../../../vocabulary';
+import type { Arrival } from '../../../vocabulary/bridge';
+import type { Road } from '../../sound/transport/road';
+import { type Control, ControlReader } from './control_reader';
+import { type Ear, hearers, kitHears, type Learn, learnChannels, playsApp } from './hearing';
+import { type Driven, drivenBy, heldField, heldKitFx, heldParam, isMappedTo, PickUp, sweptValue } from './mappings';
+import type { Outcomes } from './outcomes';
+import type { Sender } from './sender';
+import { isMidiTrack, type MidiDevice, midiOf } from './wiring';
+
+/** What the receiver has to know of the moment. */
+export interface Scene extends Ear {
+  readonly kitId: KitId | null;
+  /** The pattern that plays, null while nothing does. */
+  readonly playing: PatternId | null;
+  readonly viewed: PatternId;
+  readonly step: number;
+  readonly recording: boolean;
+  readonly playThrough: boolean;
+  readonly silentStepEntry: boolean;
+}
+
+/** A track that a key has reached, and what has come of it there. */
+interface Reached {
+  readonly track: TrackId;
+  readonly note: number;
+  readonly sounds: boolean;
+  readonly recorded: boolean;
+}
+
+const SUSTAIN = 64;
+const ALL_SOUND_OFF = 120;
+const ALL_NOTES_OFF = 123;
+/** How long the second of a pair may take, and how long a recorded controller may pause, in ms. */
+const PAIR = 10;
+const PAUSE = 500;
+
+/** A device's channel. */
+const sourceOf = (device: string, channel: number): string => `${device} ${channel}`;
+const keyOf = (control: Control): string => `${control.kind}:${control.address}`;
+
+export class Receiver {
+  /** Velocity of tracks that do not keep the controller's. */
+  velocity = 0.8;
+  private readonly readers = new Map<string, ControlReader>();
+  private readonly keys = new Map<string, readonly Reached[]>();
+  /** Keys let go under a pedal that is down. */
+  private readonly pedals = new Map<string, Reached[]>();
+  private readonly strokes = new Map<string, ReturnType<typeof setTimeout>>();
+  private readonly pickUp = new PickUp();
+  private learn: Learn | null = null;
+  /** A controller that may be the first of a pair. */
+  private first: { readonly control: Control; readonly source: string; timer: ReturnType<typeof setTimeout> } | null =
+    null;
+
+  constructor(
+    private readonly road: Road,
+    private readonly sender: Sender,
+    private readonly outcomes: Outcomes,
+    private readonly scene: () => Scene,
+  ) {}
+
+  /** A channel's message. `late`: ms since it was played. */
+  hear(device: MidiDevice, [, status, first, second]: Arrival, late: number): void {
+    const channel = (status & 0x0f) + 1;
+    const source = sourceOf(device.key, channel);
+    const kind = status & 0xf0;
+    if (kind === 0x90 && second > 0) this.press(device, channel, first, second / 127, late);
+    else if (kind === 0x80 || kind === 0x90) this.lift(source, first);
+    else if (kind === 0xb0 && (first === ALL_SOUND_OFF || first >= ALL_NOTES_OFF)) this.release(source);
+    else {
+      const reader = this.readers.get(source) ?? new ControlReader();
+      this.readers.set(source, reader);
+      const controls = reader.read(status, first, second);
+      if (this.learn && this.catches(source, channel, controls)) return;
+      this.move(device, channel, controls, [status, first, second]);
+    }
+  }
+
+  /** A device has left: nobody will let its keys go. */
+  leave(device: string): void {
+    for (let channel = 1; channel <= 16; channel++) this.release(sourceOf(device, channel));
+  }
+
+  // Keys
+
+  private press(device: MidiDevice, channel: number, note: number, struck: number, late: number): void {
+    const scene = this.scene();
+    const source = sourceOf(device.key, channel);
+    const key = `${source} ${note}`;
+    this.lift(source, note);
+    const velocityOn = (pad: Pad) => (pad.params.midiVelocity === false ? this.velocity : struck);
+    const { selected, playing, step } = scene;
+    const enters = step >= 0 && selected && playsApp(scene, device);
+    if (enters && (!playing || (!scene.recording && scene.rig.midiInRoute === 'selected'))) {
+      const velocity = velocityOn(selected);
+      this.outcomes.add('stepEntry', { pad: selected.id, step, note, velocity });
+      const sounds = !playing || !scene.silentStepEntry;
+      if (sounds) this.sound(selected, device, channel, note, velocity, scene.viewed, step);
+      this.keys.set(key, [{ track: selected.id, note, sounds, recorded: false }]);
+      return;
+    }
+    const recorded = playing !== null && scene.recording;
+    const sounds = !recorded || scene.playThrough;
+    const pads = hearers(scene, device, channel, note);
+    for (const pad of pads) {
+      if (sounds) this.sound(pad, device, channel, note, velocityOn(pad), playing ?? '', -1);
+      if (recorded) this.road.send('recordNoteOn', pad.id, note, velocityOn(pad), late);
+    }
+    if (pads.length > 0) {
+      this.keys.set(
+        key,
+        pads.map(({ id }) => ({ track: id, note, sounds, recorded })),
+      );
+    }
+  }
+
+  private sound(
+    pad: Pad,
+    device: MidiDevice,
+    channel: number,
+    note: number,
+    velocity: number,
+    pattern: PatternId | '',
+    step: number,
+  ): void {
+    this.road.send('outsideNoteOn', pad.id, note, velocity, pattern, step, this.isOwn(pad, device, channel));
+  }
+
+  /** Played on the track's own instrument, which has heard it, unless its keys do not play it themselves. */
+  private isOwn(pad: Pad, device: MidiDevice, channel: number): boolean {
+    return this.sender.plays(pad, device.key, channel) && !midiOf(pad).echo;
+  }
+
+  private lift(source: string, note: number): void {
+    const key = `${source} ${note}`;
+    const reached = this.keys.get(key);
+    if (!reached) return;
+    this.keys.delete(key);
+    const sustained = this.pedals.get(source);
+    for (const one of reached) {
+      if (sustained && !this.claims(one.track)) sustained.push(one);
+      else this.end(one);
+    }
+  }
+
+  private end({ track, note, sounds, recorded }: Reached): void {
+    if (sounds) this.road.send('outsideNoteOff', track, note);
+    if (recorded) this.road.send('recordNoteOff', track, note);
+  }
+
+  private release(source: string): void {
+    this.turnPedal(source, false);
+    for (const [key, reached] of [...this.keys]) {
+      if (!key.startsWith(`${source} `)) continue;
+      this.keys.delete(key);
+      for (const one of reached) this.end(one);
+    }
+  }
+
+  private turnPedal(source: string, down: boolean): void {
+    const sustained = this.pedals.get(source);
+    if (down) {
+      if (!sustained) this.pedals.set(source, []);
+      return;
+    }
+    this.pedals.delete(source);
+    for (const one of sustained ?? []) this.end(one);
+  }
+
+  /** Whether a track uses the pedal for something else. */
+  private claims(track: TrackId): boolean {
+    const { project } = this.scene();
+    const pad = Object.values(project.kits).find(({ pads }) => Object.hasOwn(pads, track))?.pads[track];
+    const pedal: Control = { kind: 'cc', address: SUSTAIN, value: 0 };
+    return (
+      pad !== undefined &&
+      (Object.values(pad.ccMap ?? {}).some((entry) => isMappedTo(entry, pedal)) || knobFor(pad, [pedal]) !== null)
+    );
+  }
+
+  // Learn
+
+  /** Whether anything is there to listen to. */
+  arm(learn: Learn): void {
+    this.disarm();
+    if (learnChannels(this.scene(), learn)?.length !== 0) this.learn = learn;
+  }
+
+  disarm(): void {
+    this.learn = null;
+    if (this.first) clearTimeout(this.first.timer);
+    this.first = null;
+  }
+
+  private catches(source: string, channel: number, controls: readonly Control[]): boolean {
+    const channels = learnChannels(this.scene(), this.learn as Learn);
+    if (channels && !channels.includes(channel)) return false;
+    if (controls.length === 0) return true;
+    const { first } = this;
+    const [control, pair] = controls;
+    if (first) {
+      const completes = first.source === source && pair && first.control.address + 32 === control.address;
+      this.caught(completes ? pair : first.control);
+    } else if (control.kind === 'cc' && control.address < 32) {
+      this.first = { control, source, timer: setTimeout(() => this.caught(control), PAIR) };
+    } else this.caught(control);
+    return true;
+  }
+
+  private caught({ kind, address }: Control): void {
+    const { learn } = this;
+    this.disarm();
+    if (!learn) return;
+    const { track: pad, paramId, min, max } = learn;
+    this.outcomes.add('learnResult', { pad, paramId, kind: ctrlKind(kind).code, address, min, max });
+  }
+
+  // Controllers
+
+  private move(device: MidiDevice, channel: number, controls: readonly Control[], raw: readonly number[]): void {
+    const scene = this.scene();
+    if (kitHears(scene, device, channel)) this.moveKit(scene, controls);
+    const isPedal = raw[0] >> 4 === 0xb && raw[1] === SUSTAIN;
+    for (const pad of hearers(scene, device, channel)) {
+      const own = this.isOwn(pad, device, channel);
+      if (this.moveMapped(scene, pad, controls) || this.moveKnob(scene, pad, controls, own) || isPedal) continue;
+      if (isMidiTrack(pad)) {
+        if (!own) this.sender.through(pad.id, raw[0], ...raw.slice(1, raw[0] >> 4 === 0xd ? 2 : 3));
+      } else if (controls[0]?.kind === 'pb') {
+        this.road.send('outsideBend', pad.id, Math.max(-1, (controls[0].value - 8192) / 8191));
+      }
+    }
+    if (isPedal) this.turnPedal(sourceOf(device.key, channel), raw[2] >= 64);
+  }
+
+  private takes(scene: Scene, key: string, value: number, setting: number, range: number): boolean {
+    if (scene.rig.ccTakeover !== 'pickup') return true;
+    return this.pickUp.takes(key, value, setting, Math.abs(range) / 127, Date.now());
+  }
+
+  private moveKit(scene: Scene, controls: readonly Control[]): void {
+    const { kit, kitId } = scene;
+    if (!kit || !kitId) return;
+    for (const [key, entry] of Object.entries(kit.ccMap)) {
+      const control = controls.find((one) => isMappedTo(entry, one));
+      const held = control && heldKitFx(key, sweptValue(entry, control.value));
+      if (!held) continue;
+      const setting = Number(kit.fxParams[key] ?? 0);
+      if (!this.takes(scene, `${kitId} ${key}`, held.value, setting, entry.max - entry.min)) continue;
+      this.road.send('previewKitFxParam', kitId, held.id, held.value);
+      this.outcomes.add('kitFxReflect', { kitId, paramId: held.id, value: held.value });
+    }
+  }
+
+  /** Whether the track has a mapping for it. */
+  private moveMapped(scene: Scene, pad: Pad, controls: readonly Control[]): boolean {
+    let mapped = false;
+    for (const [key, entry] of Object.entries(pad.ccMap ?? {})) {
+      const control = controls.find((one) => isMappedTo(entry, one));
+      const driven = control && drivenBy(key);
+      if (!driven) continue;
+      mapped = true;
+      const swept = sweptValue(entry, control.value);
+      const value =
+        driven.kind === 'mod'
+          ? heldField(driven.field, swept)
+          : heldParam(pad.params, key, swept, scene.project.info.baseTuning);
+      const setting = settingOf(pad, scene.kit?.order.indexOf(pad.id) ?? 0, key, driven);
+      if (!this.takes(scene, `${pad.id} ${key}`, value, setting, entry.max - entry.min)) continue;
+      if (driven.kind === 'mod') {
+        const { isEnv, mod, field } = driven;
+        this.outcomes.add('modParam', { pad: pad.id, isEnv: isEnv ? 1 : 0, modId: mod, field, value });
+        continue;
+      }
+      this.road.send('setPadParamRamp', -2, pad.id, driven.id, value, -1);
+      this.outcomes.add('paramReflect', { pad: pad.id, paramId: driven.id, value });
+      this.record(scene, pad, driven.id, value);
+    }
+    return mapped;
+  }
+
+  /** A knob of an instrument's controller, or one that a recording is about to make. */
+  private moveKnob(scene: Scene, pad: Pad, controls: readonly Control[], own: boolean): boolean {
+    if (!isMidiTrack(pad) || controls.length === 0) return false;
+    const found = knobFor(pad, controls);
+    if (!found && !(midiOf(pad).record && scene.playing)) return false;
+    const { kind, address, value } = found ?? controls[0];
+    if (!own) this.sender.control(pad.id, kind, address, value);
+    this.outcomes.add('padCcKnob', { pad: pad.id, kind: ctrlKind(kind).code, address, value14: value });
+    this.record(scene, pad, CTRL_PARAM_BASES[kind] + address, value);
+    return true;
+  }
+
+  /** Into a lane, on the one track that takes controllers down. */
+  private record(scene: Scene, pad: Pad, param: number, value: number): void {
+    if (!midiOf(pad).record || !scene.playing) return;
+    const key = `${pad.id} ${param}`;
+    clearTimeout(this.strokes.get(key));
+    this.road.send('recordController', pad.id, param, value);
+    this.strokes.set(
+      key,
+      setTimeout(() => this.endStroke(key), PAUSE),
+    );
+  }
+
+  private endStroke(key: string): void {
+    const [track, param] = key.split(' ');
+    clearTimeout(this.strokes.get(key));
+    this.strokes.delete(key);
+    this.road.send('recordParamEnd', track as TrackId, Number(param));
+  }
+
+  /** A track that takes no more controllers down has none under a hand. */
+  settle(): void {
+    const { project } = this.scene();
+    const pads = Object.values(project.kits).flatMap((kit) => Object.values<Pad>(kit.pads));
+    const recording = pads.find((pad) => pad.midi?.record)?.id;
+    for (const key of [...this.strokes.keys()]) if (!key.startsWith(`${recording} `)) this.endStroke(key);
+  }
+}
+
+const inputOfKnob = ({ kind, ccNum, inputKind, inputCc }: CcControl) => ({
+  kind: ctrlKind(inputCc === undefined ? kind : (inputKind ?? kind)).name,
+  address: inputCc ?? ccNum,
+});
+
+/** What a knob makes of the travel of its input, as its output; null when no knob listens. */
+function knobFor(pad: Pad, controls: readonly Control[]): Control | null {
+  for (const knob of pad.ccControls ?? []) {
+    const control = controls.find((one) => keyOf(one) === keyOf({ ...inputOfKnob(knob), value: 0 }));
+    if (!control) continue;
+    const { lo, hi } = ctrlRange(knob);
+    const travel = control.value / ctrlKind(control.kind).wireMax;
+    const value = Math.round(lo + (hi - lo) * ctrlCurveShape(ctrlCurveOf(knob), travel, lo, hi));
+    return { kind: ctrlKind(knob.kind).name, address: knob.ccNum, value };
+  }
+  return null;
+}
+
+/** Where a mapped parameter stands, in the units of its mapping. */
+function settingOf(pad: Pad, place: number, key: string, driven: Driven): number {
+  if (driven.kind === 'param') return Number(padParamValue(pad.params, place, key) ?? 0);
+  const mods = (driven.isEnv ? pad.envs : pad.lfos) as readonly (object & { readonly id: number })[] | undefined;
+  const name = MOD_CC_FIELDS[driven.field];
+  const stored = (mods?.find(({ id }) => id === driven.mod) as Record<string, unknown> | undefined)?.[name];
+  if (name === 'syncDiv') return SYNC_DIVISIONS.length - 1 - SYNC_DIVISIONS.findIndex(({ label }) => label === stored);
+  return name === 'speed' ? 1 / Math.max(1e-6, Number(stored)) : Number(stored ?? 0);
+}
