@@ -1,0 +1,343 @@
+import { beforeEach, describe, expect, it, test, vi } from 'vitest';
+import {
+  type CcMapEntry,
+  MIDI_UI_STRIDE,
+  type MidiUiRecord,
+  midiUiRecord,
+  type PlayheadTrail,
+  playheadFrame,
+  playheadTrail,
+  type TrackId,
+} from '../../../vocabulary';
+import type { Departure, ToPage } from '../../../vocabulary/bridge';
+import type { MidiOut } from '../../sound/transport/notes';
+import { type Order, Road } from '../../sound/transport/road';
+import { midiActions } from '../calls/midi';
+import { Door } from '../door';
+import { MidiRig } from '../midi_rig';
+import { ProjectStore } from '../store/store';
+import { ClockIn } from './clock_in';
+import { ControlReader } from './control_reader';
+import { PickUp, sweptValue } from './mappings';
+import { Midi } from './midi';
+
+const KEYS = 'Maker\nKeys';
+const SYNTH = 'Maker\nSynth';
+const device = (name: string) => ({ name, manufacturer: 'Maker', inputs: 1, outputs: 1, blocked: false });
+
+/** A project with a synth and a MIDI track on channels 1 and 2, two devices, and all that leaves for them or the sound. */
+class Desk {
+  readonly store = new ProjectStore();
+  readonly road = new Road();
+  readonly pages: ToPage[] = [];
+  readonly door = new Door((message) => this.pages.push(message));
+  readonly midi: Midi;
+  readonly commands: unknown[][] = [];
+  readonly synth: TrackId;
+  readonly outside: TrackId;
+
+  constructor() {
+    const { store, road, door } = this;
+    store.loadProject('null');
+    const { kitId } = store.project.patterns[0];
+    for (const kind of ['voice', 'midi']) {
+      this.edit('addTrack', { kitId, name: '', kind, voiceType: 'poly', defaultNote: 'c4' });
+    }
+    [this.synth, this.outside] = store.project.kits[kitId].order.slice(-2);
+    this.midi = new Midi(door, store, road, new MidiRig(store, door));
+    road.open({
+      postMessage: (order: Order) => {
+        if (order.kind === 'command') this.commands.push([...order.command]);
+      },
+    });
+    this.edit('setPadNoteChannel', { pad: this.synth, channel: 1 });
+    this.edit('setPadNoteChannel', { pad: this.outside, channel: 2 });
+    this.edit('setPadMidiChannel', { pad: this.outside, channel: 5 });
+    this.plug('Keys', 'Synth');
+    this.midi.rig.patch({ midiInputId: 'midi:Keys', midiOutputId: 'midi:Synth' });
+    this.commands.length = 0;
+  }
+
+  edit(op: string, fields: object): number {
+    return this.store.applyEdit(JSON.stringify({ op, ...fields }));
+  }
+
+  plug(...names: string[]): void {
+    this.door.take({ notices: [['midiDevices', names.map(device)]] });
+  }
+
+  hear(from: string, ...messages: number[][]): void {
+    for (const [status, first = 0, second = 0] of messages) {
+      const at = performance.timeOrigin + performance.now();
+      this.door.take({ notices: [['midiIn', [from, status, first, second, at]]] });
+    }
+  }
+
+  /** Names and arguments of what the sound was told since the last question. */
+  said(): unknown[][] {
+    return this.commands.splice(0);
+  }
+
+  outcomes(): MidiUiRecord[] {
+    const numbers = this.midi.drain();
+    const records = [];
+    for (let at = 0; at < numbers.length; at += MIDI_UI_STRIDE) records.push(midiUiRecord(numbers, at) as MidiUiRecord);
+    return records;
+  }
+
+  async sent(): Promise<(readonly number[])[]> {
+    await Promise.resolve();
+    const orders = this.pages.splice(0).flatMap((page) => page.orders);
+    const departures = orders.flatMap(([, name, [list]]) => (name === 'sendMidi' ? (list as Departure[]) : []));
+    return departures.map(([, bytes]) => bytes);
+  }
+
+  play(events: readonly MidiOut[], trail: Partial<PlayheadTrail> = {}): void {
+    const frame = playheadFrame([], { ...playheadTrail(this.road.frame()), ...trail });
+    this.road.hear({ frame, recorded: [], midi: events, peaks: [] });
+  }
+}
+
+let desk: Desk;
+beforeEach(() => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval'] });
+  desk = new Desk();
+  return () => vi.useRealTimers();
+});
+
+test('what moves is told from what prepares it', () => {
+  const reader = new ControlReader();
+  const read = (...bytes: [number, number, number]) => reader.read(...bytes).map((one) => Object.values(one).join(' '));
+  expect(read(0xb3, 74, 100)).toEqual(['cc 74 100']);
+  expect(read(0xb3, 7, 127)).toEqual(['cc 7 127', 'cchr 7 16383']);
+  expect(read(0xb3, 39, 0)).toEqual(['cc 39 0', 'cchr 7 16256']);
+  expect([read(0xb3, 99, 1), read(0xb3, 98, 75), read(0xb3, 6, 64)]).toEqual([[], [], ['nrpn 203 8256']]);
+  expect(read(0xb3, 38, 3)).toEqual(['nrpn 203 8195']);
+  expect([read(0xb3, 101, 127), read(0xb3, 100, 127), read(0xb3, 6, 5)]).toEqual([[], [], ['cc 6 5', 'cchr 6 645']]);
+  expect(read(0xe3, 0, 64)).toEqual(['pb 0 8192']);
+});
+
+test.each<[string, Partial<CcMapEntry>, number, number]>([
+  ['the whole travel', {}, 127, 12],
+  ['a window', { inMin: 0.5, inMax: 1 }, 32, -12],
+  ['a reversed window is none', { inMin: 0.9, inMax: 0.1 }, 0, -12],
+  ['a taper', { inCurve: 'exp' }, 63.5, -12 + 24 * 0.1192],
+  ['semitones of a bend', { kind: 'pb', bend: 2 }, 16383, 2],
+])('%s is swept', (_, entry, value, swept) => {
+  expect(sweptValue({ cc: 1, min: -12, max: 12, ...entry }, value)).toBeCloseTo(swept, 2);
+});
+
+test('a controller picks its parameter up, and leads until somebody else moves it', () => {
+  const pick = new PickUp();
+  const takes = (value: number, setting: number, now: number) => pick.takes('knob', value, setting, 0.01, now);
+  expect([takes(0, 0.5, 0), takes(0.4, 0.5, 10), takes(0.6, 0.5, 20), takes(0.9, 0.5, 30)]).toEqual([
+    false,
+    false,
+    true,
+    true,
+  ]);
+  expect([takes(0.8, 0.9, 5000), takes(0.7, 0.2, 9000)]).toEqual([true, false]);
+});
+
+test('a clock with jitter gives a steady tempo, and holds it when it stops', () => {
+  const clock = new ClockIn();
+  for (let n = 0; n < 96; n++) clock.pulse(1000 + n * 20 + ((n * 7) % 5) - 2);
+  expect(clock.bpm).toBeCloseTo(125, 0);
+  expect([clock.expire(3000), clock.expire(4000), clock.locked]).toEqual([false, true, false]);
+  expect(clock.bpm).toBeCloseTo(125, 0);
+});
+
+describe('keys', () => {
+  it('play the tracks of their device and channel, and end what they began wherever the track listens by then', () => {
+    desk.hear(KEYS, [0x90, 60, 127], [0x91, 61, 127], [0x92, 62, 127]);
+    expect(desk.said().map(([name, track, note]) => [name, track, note])).toEqual([
+      ['outsideNoteOn', desk.synth, 60],
+      ['outsideNoteOn', desk.outside, 61],
+    ]);
+    desk.hear(SYNTH, [0x90, 60, 127]);
+    expect(desk.said()).toEqual([]);
+    desk.edit('setPadNoteChannel', { pad: desk.synth, channel: 9 });
+    desk.hear(KEYS, [0x90, 60, 0]);
+    expect(desk.said()).toContainEqual(['outsideNoteOff', desk.synth, 60]);
+  });
+
+  it('ring under the pedal, unless the track uses it, and end with their device', () => {
+    desk.edit('setPadCcMapEntry', { pad: desk.synth, key: 'gain', entry: { cc: 64, min: 0, max: 1 } });
+    desk.hear(KEYS, [0xb0, 64, 127], [0xb1, 64, 127], [0x90, 60, 9], [0x91, 61, 9], [0x80, 60, 0], [0x81, 61, 0]);
+    const ends = () => desk.said().filter(([name]) => name === 'outsideNoteOff');
+    expect(ends()).toEqual([['outsideNoteOff', desk.synth, 60]]);
+    desk.hear(KEYS, [0xb1, 64, 0], [0x91, 70, 9]);
+    expect(ends()).toEqual([['outsideNoteOff', desk.outside, 61]]);
+    desk.plug('Synth');
+    expect(ends()).toEqual([['outsideNoteOff', desk.outside, 70]]);
+  });
+
+  it('write into the selected step, and are recorded while the music runs', () => {
+    const { cursor } = desk.store.project;
+    desk.road.send('setUiSelection', desk.synth, 3, false, false, false);
+    desk.hear(KEYS, [0x95, 64, 127], [0x85, 64, 0]);
+    expect(desk.said()).toContainEqual(['outsideNoteOn', desk.synth, 64, 1, cursor.currentSongPattern, 3, false]);
+    expect(desk.outcomes()).toEqual([
+      { name: 'stepEntry', fields: { pad: desk.synth, step: 3, note: 64, velocity: 1 } },
+    ]);
+    desk.road.send('setUiSelection', desk.synth, 3, true, false, false);
+    desk.play([], { pattern: cursor.currentSongPattern, playing: 1 });
+    desk.said();
+    desk.hear(KEYS, [0x90, 65, 127], [0x80, 65, 0]);
+    expect(desk.said().map(([name]) => name)).toEqual(['recordNoteOn', 'recordNoteOff']);
+  });
+});
+
+describe('controllers', () => {
+  it('move what they are mapped to, past the last entry to the last, and only the newest value waits for the view', () => {
+    desk.edit('setPadCcMapEntry', { pad: desk.synth, key: 'arpOctave', entry: { cc: 20, min: 1, max: 128 } });
+    desk.hear(KEYS, ...Array.from({ length: 200 }, (_, n) => [0xb0, 20, n % 128]));
+    expect(new Set(desk.said().map(([, , , , value]) => value))).toEqual(new Set([1, 2, 3, 4]));
+    expect(desk.outcomes()).toEqual([{ name: 'paramReflect', fields: expect.objectContaining({ value: 4 }) }]);
+  });
+
+  it('turn the knobs of an instrument, pass through where there is none, and never return to their own device', async () => {
+    desk.edit('addPadCcControl', {
+      pad: desk.outside,
+      control: { ccNum: 74, value: 0, inputCc: 20, min: 20, max: 100 },
+    });
+    await desk.sent();
+    desk.hear(KEYS, [0xb1, 20, 127], [0xb1, 1, 33], [0xd1, 50, 0]);
+    expect(await desk.sent()).toEqual([
+      [0xb4, 74, 100],
+      [0xb4, 1, 33],
+      [0xd4, 50],
+    ]);
+    expect(desk.outcomes().map(({ name }) => name)).toEqual(['padCcKnob']);
+    desk.midi.rig.patch({ midiOutputId: 'midi:Keys' });
+    desk.edit('setPadMidiChannel', { pad: desk.outside, channel: 2 });
+    await desk.sent();
+    desk.hear(KEYS, [0xb1, 1, 34]);
+    expect(await desk.sent()).toEqual([]);
+    desk.edit('setPadMidiEcho', { pad: desk.outside, value: true });
+    desk.hear(KEYS, [0xb1, 1, 35]);
+    expect(await desk.sent()).toEqual([[0xb1, 1, 35]]);
+  });
+
+  it.each<[string, number[][], number[]]>([
+    ['a controller', [[0xb0, 80, 1]], [0, 80]],
+    ['a controller that might be half of a pair', [[0xb0, 7, 1]], [0, 7]],
+    [
+      'a pair',
+      [
+        [0xb0, 7, 1],
+        [0xb0, 39, 1],
+      ],
+      [1, 7],
+    ],
+    [
+      'a numbered parameter',
+      [
+        [0xb0, 99, 1],
+        [0xb0, 98, 75],
+        [0xb0, 6, 1],
+      ],
+      [2, 203],
+    ],
+    ['the bend', [[0xe0, 0, 70]], [4, 0]],
+  ])('%s is caught by whoever learns', (_, messages, [kind, address]) => {
+    const actions = midiActions(desk.midi) as unknown as Record<string, (...args: unknown[]) => void>;
+    actions.armMidiLearn(desk.synth, 65535, false, 0, 1);
+    desk.hear(KEYS, [0x90, 60, 1], [0xb5, 80, 1], ...messages);
+    vi.advanceTimersByTime(20);
+    expect(desk.outcomes()).toEqual([
+      { name: 'learnResult', fields: { pad: desk.synth, paramId: 65535, kind, address, min: 0, max: 1 } },
+    ]);
+  });
+});
+
+describe('instruments', () => {
+  const note = (kind: 'noteOn' | 'noteOff', frame: number) =>
+    ({ kind, frame, beat: 0, track: desk.outside, note: 60, velocity: 1, glide: false }) as MidiOut;
+
+  it('hold no note when the track moves to another channel, or is removed', async () => {
+    await desk.sent();
+    for (const change of [
+      () => desk.edit('setPadMidiChannel', { pad: desk.outside, channel: 6 }),
+      () => desk.edit('removeTrack', { pad: desk.outside }),
+    ]) {
+      desk.play([note('noteOn', 100)]);
+      expect(await desk.sent()).toHaveLength(1);
+      change();
+      expect((await desk.sent()).map(([status]) => status >> 4)).toEqual([8]);
+      desk.play([note('noteOff', 200)]);
+      expect(await desk.sent()).toEqual([]);
+    }
+  });
+
+  it('learn bank, program and knobs at a patch and when they connect, and are silenced by a panic', async () => {
+    for (const [op, value] of Object.entries({ setPadMidiBankMsb: 1, setPadMidiProgram: 9 })) {
+      desk.edit(op, { pad: desk.outside, value });
+    }
+    desk.edit('addPadCcControl', { pad: desk.outside, control: { ccNum: 203, value: 8192, kind: 'nrpn' } });
+    const patch = [
+      [0xb4, 0, 1],
+      [0xc4, 9],
+      [0xb4, 99, 1],
+      [0xb4, 98, 75],
+      [0xb4, 6, 64],
+      [0xb4, 38, 0],
+    ];
+    const quiet = [
+      [0xb4, 120, 0],
+      [0xb4, 123, 0],
+    ];
+    await desk.sent();
+    desk.midi.patch(desk.outside);
+    expect(await desk.sent()).toEqual(patch);
+    desk.plug('Keys');
+    desk.plug('Keys', 'Synth');
+    expect(await desk.sent()).toEqual([...quiet, ...patch]);
+    desk.play([{ kind: 'panic', frame: -1 }]);
+    expect(await desk.sent()).toEqual(quiet);
+  });
+
+  it('follow the clock that they are sent, but for the one that leads', async () => {
+    for (const stableId of ['midi:Keys', 'midi:Synth']) {
+      desk.midi.rig.patch({ midiSyncDevice: { stableId, sendClock: true, sendTransport: false, delayMs: 5 } });
+    }
+    desk.midi.rig.patch({ midiClockInId: 'midi:Keys' });
+    await desk.sent();
+    desk.play([
+      { kind: 'start', frame: 0 },
+      { kind: 'clock', frame: 0 },
+    ]);
+    expect(await desk.sent()).toEqual([[0xf8]]);
+  });
+});
+
+describe('another machine', () => {
+  it('starts on its first pulse, sets the tempo, and is seen to stop only when the view has heard of it', () => {
+    desk.midi.rig.patch({ midiClockInId: 'midi:Keys', midiReceiveClock: true, midiReceiveStartStop: true });
+    desk.said();
+    desk.hear(SYNTH, [0xfa]);
+    desk.hear(KEYS, [0xfa]);
+    expect(desk.said()).toEqual([]);
+    desk.hear(KEYS, [0xf8]);
+    expect(desk.said()).toEqual([['masterStart', false]]);
+    expect(desk.outcomes().map(({ name }) => name)).toEqual(['transportState', 'extBeat']);
+    const { currentSongPattern: pattern } = desk.store.project.cursor;
+    desk.play([], { pattern, playing: 1 });
+    desk.hear(KEYS, [0xfc]);
+    desk.play([], { pattern: null, playing: 0 });
+    expect(playheadTrail(desk.road.frame()).playing).toBe(1);
+    expect(desk.outcomes()).toEqual([{ name: 'transportState', fields: { playing: 0 } }]);
+    expect(playheadTrail(desk.road.frame()).playing).toBe(0);
+  });
+
+  it('picks a pattern by bank and program, and nothing where there is none', () => {
+    desk.edit('addSongPattern', { name: 'Second' });
+    desk.midi.rig.patch({ midiProgramChangeInId: 'midi:Synth' });
+    desk.said();
+    desk.hear(SYNTH, [0xcf, 1], [0xcf, 2], [0xb0, 32, 1], [0xc0, 1]);
+    expect(desk.outcomes()).toEqual([
+      { name: 'patternSelect', fields: { pattern: desk.store.project.patterns[1].id, queued: 0 } },
+    ]);
+    expect(desk.said()).toEqual([['masterPattern', desk.store.project.patterns[1].id]]);
+  });
+});

@@ -1,0 +1,65 @@
+import { expect, test } from 'vitest';
+import type { LfoDef, Pad, Project } from '../../vocabulary/index';
+import { Player } from './player';
+import { controllerId } from './slots';
+import { project } from './transport/fixture';
+import type { MidiOut } from './transport/notes';
+
+const RATE = 48000;
+const lfo: LfoDef = {
+  id: 1,
+  target: 'cc:74',
+  syncToClock: false,
+  speed: 0.5,
+  syncDiv: '1/4',
+  type: 'continuous',
+  wave: 'triangle',
+  offset: 0,
+  depth: 0.25,
+};
+
+/** An instrument with a knob under an LFO, and a lane that rises on a controller without a knob. */
+function instrument(): Project {
+  const points = [
+    { t: 0, v: 0, b: 0 },
+    { t: 0.999, v: 1, b: 0 },
+  ];
+  const lane = { id: 'lane1' as const, target: 'pb', stepCount: 16, lengthBeats: 4, snapToSteps: false, points };
+  const made = project({
+    kits: { kit1: { pad1: { padType: 'midi' } } },
+    patterns: [{ tracks: { pad1: { lanes: [lane] } } }],
+  });
+  const knob = { id: 'ctrl1' as const, ccNum: 74, value: 64 };
+  const pad: Pad = { ...made.kits.kit1.pads.pad1, lfos: [lfo], ccControls: [knob] };
+  return { ...made, kits: { kit1: { ...made.kits.kit1, pads: { pad1: pad } } } };
+}
+
+test('lanes and modulators move an instrument, no faster than it can follow, and then the knob has its value back', () => {
+  const player = new Player(RATE, 1, 2);
+  player.goOutside();
+  player.stage(instrument(), 1);
+  const block = new Float32Array(128);
+  const run = (seconds: number) => {
+    const events: MidiOut[] = [];
+    for (let at = 0; at < seconds * RATE; at += 128) {
+      player.render(block, block, 128);
+      events.push(...(player.report()?.midi ?? []));
+    }
+    const of = (id: number) =>
+      events.flatMap((one) => (one.kind === 'control' && one.control === id ? [one.value] : []));
+    return { knob: of(controllerId('cc', 74)), bend: of(controllerId('pb', 0)) };
+  };
+  expect(run(0.5)).toEqual({ knob: [], bend: [] });
+
+  player.command(1, ['transportPlay', 0, false]);
+  const { knob, bend } = run(1);
+  expect(Math.min(...knob)).toBeLessThan(40);
+  expect(Math.max(...knob)).toBeGreaterThan(88);
+  expect(bend.length).toBeGreaterThan(90);
+  expect(bend.length).toBeLessThanOrEqual(101);
+  expect(bend).toEqual([...bend].sort((a, b) => a - b));
+  expect(bend[bend.length - 1]).toBeCloseTo(8190, -3);
+
+  player.command(2, ['transportStop']);
+  expect(run(0.5).knob).toEqual([64]);
+});
