@@ -72,7 +72,8 @@ export class AppMidiEvents {
     const { midiInputId, midiClockInId, midiReceiveClock, midiReceiveStartStop, midiProgramChangeInId } =
       this._snapMidi();
     const clock = midiClockInId && (midiReceiveClock || midiReceiveStartStop);
-    return Boolean(midiInputId || clock || midiProgramChangeInId);
+    // An instrument that is only played speaks up when a learn listens to all.
+    return Boolean(midiInputId || clock || midiProgramChangeInId || this._learnListenAll);
   }
 
   _drainMidiUiEvents(this: PelmatraApp): void {

@@ -40,10 +40,14 @@ import type { AppPersistence } from '../lifecycle/app_persistence';
 import type { AppRecovery } from '../lifecycle/app_recovery';
 import type { AppReportDialog } from '../lifecycle/app_report_dialog';
 import type { AppReports } from '../lifecycle/app_reports';
+import type { AppCcKnobs } from '../midi/app_cc_knobs';
+import type { AppCcMappings } from '../midi/app_cc_mappings';
 import type { AppCtrlDialogs } from '../midi/app_ctrl_dialogs';
 import type { AppMidi } from '../midi/app_midi';
 import type { AppMidiEvents } from '../midi/app_midi_events';
 import type { AppMidiRig } from '../midi/app_midi_rig';
+import type { AppReflection } from '../midi/app_reflection';
+import type { AppTrackMidi } from '../midi/app_track_midi';
 import type { AppAutomation } from '../modulation/app_automation';
 import type { AppEnvCurve } from '../modulation/app_env_curve';
 import type { AppEnvEditor } from '../modulation/app_env_editor';
@@ -277,6 +281,10 @@ export interface PelmatraApp
     AppSampleEditor,
     AppMidi,
     AppCtrlDialogs,
+    AppCcKnobs,
+    AppCcMappings,
+    AppReflection,
+    AppTrackMidi,
     AppMidiRig,
     AppMidiEvents,
     AppSettingsRows,

@@ -2,6 +2,7 @@
 // preferences included. A concern refines the types of its own fields here.
 
 import {
+  type KitId,
   type LaneId,
   LFO_QUALITY_DEFAULT,
   MAX_PADS,
@@ -323,6 +324,9 @@ export class ControllerFields {
   _ccKnobFlushTimer: Timer | null = null;
   _pendingParamReflect: Map<string, { pad: TrackId; name: string; value: number }> | null = null;
   _paramReflectTimer: Timer | null = null;
+  _pendingKitFxReflect: Map<string, { kitId: KitId; name: string; value: number }> | null = null;
+  _kitFxReflectTimer: Timer | null = null;
+  _ccKnobPaintPending = false;
   _pendingCcCtrlSend: Map<string, { pad: TrackId; kind: string; address: number; value: number }> | null = null;
   _ccCtrlSendScheduled = false;
   _midiCCUndoTimer: Timer | null = null;

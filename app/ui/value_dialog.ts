@@ -39,6 +39,8 @@ export interface CcMapping extends CtrlRef {
 export interface CcConfig {
   getCtrl(): CcMapping | null | undefined;
   setCtrl(ctrl: CcMapping | null): void;
+  /** Asked before a mapping is stored without the value, whose undo entry it would join. */
+  readonly beforeAlone?: () => void;
   /** Answers whether a capture is armed. */
   startLearn(onResult: (kind: string, address: number) => void): boolean;
   cancelLearn(): void;
@@ -95,7 +97,7 @@ export function openValueDialog(record: ValueDialogRecord): void {
     if (!record.readOnly) {
       record.onBeforeChange?.();
       value.apply();
-    }
+    } else if (mapping) record.ccConfig?.beforeAlone?.();
     mapping?.apply();
     close();
     if (!record.readOnly) record.onRelease?.();

@@ -222,7 +222,8 @@ describe('live', () => {
     rendered(player, RATE / 4, 128);
     expect(controller()).toBe(127);
     rendered(player, RATE / 2, 128);
-    expect(controller()).toBe(0);
+    // Without a knob it rests in the middle of its scale.
+    expect(controller()).toBe(63.5);
   });
 
   test('of presses that waited long for the stream to wake only those still held are heard', () => {
