@@ -80,7 +80,7 @@ export const COMMANDS = {
       level,
       accent: Boolean(accent),
     }),
-  /** Frames from the core to the ear, with the compensation for MIDI devices. The engine measures it. */
+  /** Frames from the core to the ear. The engine measures it. */
   setOutputLatency: (to: Transport, frames: number) => {
     to.recorder.outputLatency = frames;
   },
@@ -107,10 +107,11 @@ export const COMMANDS = {
   masterPattern: (to: Transport, pattern: PatternId) => to.masterPattern(pattern),
   /** The tempo of the sixteenth that came so many ms ago. */
   masterClock: (to: Transport, bpm: number, lateMs: number) =>
-    to.masterClock(bpm, (lateMs * to.rate) / 1000 + to.recorder.outputLatency),
+    to.masterClock(bpm, (lateMs * to.rate) / 1000 + to.recorder.outputLatency + to.recorder.deviceLatency),
   /** What outside instruments need: milliseconds that they come later, and how it is with clock and controllers. */
   setMidiOut: (to: Transport, settings: MidiOutSettings) => {
     to.midiOut = settings;
+    to.recorder.deviceLatency = (settings.delay * to.rate) / 1000;
     to.moves++;
   },
 } as const;

@@ -116,6 +116,8 @@ export class Recorder {
   /** Frames by which everything that arrives lies in the past: the way to the ear, and what the settings add. */
   outputLatency = 0;
   compensation = 0;
+  /** What is added for outside instruments. */
+  deviceLatency = 0;
   /** The transport's run, null while it is stopped. */
   run: Run | null = null;
   placed: Recorded[] = [];
@@ -133,7 +135,7 @@ export class Recorder {
   ) {}
 
   private latency(): number {
-    return this.outputLatency + this.compensation;
+    return this.outputLatency + this.compensation + this.deviceLatency;
   }
 
   noteOn(track: TrackId, note: number, velocity: number, lateMs: number, now: number): void {

@@ -1,0 +1,78 @@
+/**
+ * `node tools/midi_timing.mjs [minutes]`: how far clock and notes for outside instruments lie from the sequencer's own
+ * times, while the page is kept busy. Ten minutes unless told otherwise. Notes come on every sixteenth.
+ */
+import { join } from 'node:path';
+import { buildApp } from './build.mjs';
+import { importTs } from './run_ts.mjs';
+import { serve } from './serve.mjs';
+import { findChromium, root } from './setup.mjs';
+
+const minutes = Number(process.argv[2] ?? 10);
+const SIXTEENTH = 125;
+/** The page is blocked for up to so long, and as often as it can be while it still draws, in ms. */
+const BUSY = 60;
+
+const folder = process.env.DIST || join(root, 'dist');
+if (!process.env.DIST) await buildApp({ quiet: true });
+const { server, url } = await serve(folder, 0);
+const { chromium } = await import('playwright-core');
+const browser = await chromium.launch({ executablePath: findChromium() });
+const page = await (await browser.newContext({ hasTouch: true })).newPage();
+const { fakeMidi } = await importTs('tests/fake_midi.ts');
+await page.addInitScript(fakeMidi);
+await page.goto(url);
+await page.waitForSelector('#steps-area:not(.steps-area-pending) .seq-pad-row');
+await page.tap('.kb-white >> nth=1');
+await page.evaluate(async () => {
+  const send = (op, fields) => new Promise((done) => app.engine.applyEdit(JSON.stringify({ op, ...fields }), done));
+  const slot = app._viewPattern;
+  const track = { kitId: app._curKitId(), name: '', kind: 'midi', voiceType: 'poly', defaultNote: 'c4' };
+  await send('addTrack', track);
+  await app._refreshed();
+  const pad = app._trackIdAt(app._trackCount - 1);
+  await send('setSlotBpm', { slot, bpm: 120 });
+  for (let step = 0; step < 16; step++) await send('createStep', { slot, pad, step, span: 1, velocity: 1 });
+  app._midiRigPatch({ midiOutputId: 'midi:Synth' });
+  const follows = { stableId: 'midi:Synth', sendClock: true, sendTransport: true, delayMs: 0 };
+  app._midiRigPatch({ midiSyncDevice: follows });
+});
+await page.waitForFunction(() => desk.open().length > 0);
+// The clock by which all is timed has to have found itself.
+await page.waitForTimeout(10_000);
+await page.evaluate((busy) => {
+  desk.sent.length = 0;
+  setInterval(() => {
+    for (const end = performance.now() + Math.random() * busy; performance.now() < end; );
+  }, busy);
+}, BUSY);
+await page.tap('#play-btn');
+await page.waitForTimeout(minutes * 60_000);
+const sent = await page.evaluate(() => desk.sent);
+const breaks = await page.evaluate(() => new Promise((done) => AudioEnginePlugin.getStats((s) => done(s?.xrunCount))));
+await browser.close();
+server.close();
+
+/** Distances from evenly spaced moments. The sound card's clock and the page's do not run at quite the same pace. */
+function distances(times) {
+  const middle = (times.length - 1) / 2;
+  const mean = times.reduce((sum, time) => sum + time, 0) / times.length;
+  const weight = times.reduce((sum, _, n) => sum + (n - middle) ** 2, 0);
+  const pace = times.reduce((sum, time, n) => sum + (n - middle) * (time - mean), 0) / weight;
+  return { pace, off: times.map((time, n) => Math.abs(time - mean - (n - middle) * pace)) };
+}
+
+for (const [name, status, every] of [
+  ['notes', 0x90, SIXTEENTH],
+  ['clock', 0xf8, SIXTEENTH / 6],
+]) {
+  // What a Play sends at once cannot be early.
+  const mine = sent.filter(({ bytes }) => (bytes[0] & (status < 0xf0 ? 0xf0 : 0xff)) === status).slice(24);
+  const late = mine.filter(({ due, at }) => due <= at).length;
+  const { pace, off } = distances(mine.map(({ due }) => due));
+  const sorted = off.sort((a, b) => a - b);
+  const at = (share) => sorted[Math.min(sorted.length - 1, Math.floor(share * sorted.length))].toFixed(3);
+  const found = `worst ${at(1)} ms, 99th ${at(0.99)} ms, middle ${at(0.5)} ms; ${late} too late to be timed`;
+  console.log(`${name}: ${mine.length} at ${pace.toFixed(3)} ms (${every.toFixed(3)}): ${found}`);
+}
+console.log(`sound broke off ${breaks} times`);
