@@ -84,11 +84,11 @@ export class MidiPort {
     try {
       this.access = await navigator.requestMIDIAccess();
       this.access.onstatechange = () => this.moved();
-      this.moved();
     } catch {
       // Refused: everything works without, and the next wish may ask again.
     }
     this.asking = false;
+    this.moved();
   }
 
   private moved(): void {

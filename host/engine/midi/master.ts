@@ -9,6 +9,8 @@ interface Moment {
   readonly project: Project;
   readonly rig: Rig;
   readonly playing: PatternId | null;
+  /** The newest command that this knows of. */
+  readonly fence: number;
   /** A song runs, which takes no cue. */
   readonly inSong: boolean;
 }
@@ -20,6 +22,9 @@ export class Master {
   private readonly clock = new ClockIn();
   /** What the next pulse sets going. */
   private waiting: 'masterStart' | 'masterContinue' | null = null;
+  /** Number of the last start or stop, and what it leads to: others may follow before any frame tells. */
+  private edge = 0;
+  private willPlay = false;
   private watch: ReturnType<typeof setInterval> | undefined;
   private bank = [0, 0];
 
@@ -40,6 +45,16 @@ export class Master {
     else if (status === 0xf2) this.road.send('masterPosition', ((second << 7) | first) / 4);
   }
 
+  private get playing(): boolean {
+    const { playing, fence } = this.moment();
+    return fence < this.edge ? this.willPlay : playing !== null;
+  }
+
+  private lead(how: 'masterStart' | 'masterContinue' | 'masterStop'): void {
+    this.willPlay = how !== 'masterStop';
+    this.edge = how === 'masterStop' ? this.road.send(how) : this.road.send(how, this.road.playedSong);
+  }
+
   private pulse(at: number): void {
     const { clock, road, outcomes, waiting } = this;
     const { locked } = clock;
@@ -47,7 +62,7 @@ export class Master {
     this.waiting = null;
     if (waiting) {
       if (clock.bpm) road.send('masterClock', clock.bpm, 0);
-      road.send(waiting, road.playedSong);
+      this.lead(waiting);
     } else if (clock.onSixteenth && clock.locked) road.send('masterClock', clock.bpm, now() - at);
     if (clock.onBeat) outcomes.add('extBeat', {});
     if (clock.locked !== locked) this.report();
@@ -68,19 +83,19 @@ export class Master {
 
   private start(how: 'masterStart' | 'masterContinue'): void {
     const { road } = this;
-    if (this.moment().playing) return;
+    if (this.playing) return;
     this.clock.pulses = 0;
     this.outcomes.add('transportState', { playing: 1 });
     road.withholdStop(false);
     if (this.moment().rig.midiReceiveClock) this.waiting = how;
-    else road.send(how, road.playedSong);
+    else this.lead(how);
   }
 
   private stop(): void {
     this.waiting = null;
-    if (!this.moment().playing) return;
+    if (!this.playing) return;
     this.road.withholdStop(true);
-    this.road.send('masterStop');
+    this.lead('masterStop');
     this.outcomes.add('transportState', { playing: 0 });
   }
 

@@ -1,6 +1,7 @@
 import { beforeEach, describe, expect, it, test, vi } from 'vitest';
 import {
   type CcMapEntry,
+  CTRL_PARAM_BASES,
   MIDI_UI_STRIDE,
   type MidiUiRecord,
   midiUiRecord,
@@ -251,6 +252,22 @@ describe('controllers', () => {
   });
 });
 
+test('controllers are taken down on the one track that records them, until the hand rests', () => {
+  const { currentSongPattern: pattern } = desk.store.project.cursor;
+  desk.edit('setPadMidiRecord', { pad: desk.outside, record: true });
+  desk.play([], { pattern, playing: 1 });
+  desk.said();
+  desk.hear(KEYS, [0xb1, 74, 9], [0xb1, 74, 10], [0xb0, 74, 10]);
+  const control = CTRL_PARAM_BASES.cc + 74;
+  expect(desk.said()).toEqual([
+    ['recordController', desk.outside, control, 9],
+    ['recordController', desk.outside, control, 10],
+  ]);
+  expect(desk.outcomes().map(({ name }) => name)).toEqual(['padCcKnob']);
+  vi.advanceTimersByTime(600);
+  expect(desk.said()).toEqual([['recordParamEnd', desk.outside, control]]);
+});
+
 describe('instruments', () => {
   const note = (kind: 'noteOn' | 'noteOff', frame: number) =>
     ({ kind, frame, beat: 0, track: desk.outside, note: 60, velocity: 1, glide: false }) as MidiOut;
@@ -328,6 +345,15 @@ describe('another machine', () => {
     expect(playheadTrail(desk.road.frame()).playing).toBe(1);
     expect(desk.outcomes()).toEqual([{ name: 'transportState', fields: { playing: 0 } }]);
     expect(playheadTrail(desk.road.frame()).playing).toBe(0);
+  });
+
+  it('stops, moves and goes on in one breath, as a sequencer does that jumps', () => {
+    desk.midi.rig.patch({ midiClockInId: 'midi:Keys', midiReceiveStartStop: true });
+    const { currentSongPattern: pattern } = desk.store.project.cursor;
+    desk.play([], { pattern, playing: 1 });
+    desk.said();
+    desk.hear(KEYS, [0xfc], [0xf2, 16, 0], [0xfb]);
+    expect(desk.said()).toEqual([['masterStop'], ['masterPosition', 4], ['masterContinue', false]]);
   });
 
   it('picks a pattern by bank and program, and nothing where there is none', () => {

@@ -36,8 +36,8 @@ export class Midi {
     );
     this.receiver = new Receiver(road, this.sender, this.outcomes, () => this.scene());
     this.master = new Master(road, this.outcomes, () => {
-      const { pattern, songRow } = playheadTrail(road.frame());
-      return { ...this.desk, playing: pattern, inSong: songRow !== null };
+      const { pattern, songRow, fence } = playheadTrail(road.frame());
+      return { ...this.desk, playing: pattern, inSong: songRow !== null, fence };
     });
     road.onMidi = (events) => this.sender.play(events);
     rig.onMoved = () => this.settle();

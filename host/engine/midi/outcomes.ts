@@ -1,8 +1,12 @@
 /** What incoming MIDI has done, waiting for the view to ask. Of a control that streams only the newest value waits. */
 import { type MidiUiFields, type MidiUiName, midiUiNumbers } from '../../../vocabulary';
 
-/** Fields that name what has moved, of the records that merge. */
+/** How many fields name what has moved, of the records that merge. */
 const IDENTITY: { readonly [N in MidiUiName]?: number } = {
+  transportState: 0,
+  extClock: 0,
+  patternSelect: 0,
+  extBeat: 0,
   padCcKnob: 3,
   paramReflect: 2,
   modParam: 4,
@@ -17,9 +21,10 @@ export class Outcomes {
   add<N extends MidiUiName>(name: N, fields: MidiUiFields<N>): void {
     const numbers = midiUiNumbers(name, fields);
     const named = IDENTITY[name];
-    const key = named ? numbers.slice(0, 1 + named).join(' ') : `#${++this.count}`;
-    // Nobody asks while the page is hidden.
-    if (this.waiting.size < ROOM || this.waiting.has(key)) this.waiting.set(key, numbers);
+    const key = named !== undefined ? numbers.slice(0, 1 + named).join(' ') : `#${++this.count}`;
+    // The newest comes last. Nobody asks while the page is hidden.
+    this.waiting.delete(key);
+    if (this.waiting.size < ROOM) this.waiting.set(key, numbers);
   }
 
   drain(): number[] {
