@@ -95,7 +95,7 @@ class Desk {
 
   play(events: readonly MidiOut[], trail: Partial<PlayheadTrail> = {}): void {
     const frame = playheadFrame([], { ...playheadTrail(this.road.frame()), ...trail });
-    this.road.hear({ frame, recorded: [], midi: events, peaks: [] });
+    this.road.hear({ frame, recorded: [], midi: events, peaks: [], ended: 0 });
   }
 }
 
