@@ -3,6 +3,7 @@
  * aside. A closed or killed tab loses nothing; a file that does not read is never written over unkept.
  */
 import { UNSAVED } from '../../../vocabulary';
+import { storageTrouble } from '../files/file_store';
 import { type BranchRow, changedBranches } from '../store/branches';
 import type { Loaded, Refused } from '../store/load';
 import { type Change, type ProjectStore, replayed } from '../store/store';
@@ -59,7 +60,6 @@ export function sumOf(text: string): number {
   return sum >>> 0;
 }
 
-const reason = (error: unknown): string => (error instanceof Error ? error.message : String(error));
 const refused = (detail: string): SaveAnswer => ({ ok: false, refused: true, detail });
 const failed = (detail: string): SaveAnswer => ({ ok: false, refused: false, detail });
 
@@ -196,7 +196,7 @@ export class LiveFile {
     this.begun = draft.row;
     clearTimeout(this.timer);
     this.due = Infinity;
-    return this.inTurn(() => this.write(draft, verify, durability)).catch((error) => failed(reason(error)));
+    return this.inTurn(() => this.write(draft, verify, durability)).catch((error) => failed(storageTrouble(error)));
   }
 
   private async write(draft: Draft, verify: boolean, durability: IDBTransactionDurability): Promise<SaveAnswer> {

@@ -1,0 +1,351 @@
+/** The Settings screen, and what helps after something went wrong, as a user meets them. */
+import type { BrowserContext, Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import type { PelmatraApp } from '../../app/shell/app';
+import { inWorkers, launch, type OpenOptions, openApp, SIZES } from '../app';
+import { touch } from '../touch';
+
+declare const app: PelmatraApp;
+
+const READY = '#steps-area:not(.steps-area-pending) .seq-pad-row';
+
+async function start(options: OpenOptions = {}) {
+  const opened = await openApp(options);
+  await opened.page.waitForSelector(READY);
+  return { ...opened, fingers: await touch(opened.page) };
+}
+
+async function settings(page: Page) {
+  await page.tap('#app-menu-btn');
+  await page.tap('.app-menu-item:has-text("Settings")');
+  await page.waitForSelector('#midi-setup .midi-title');
+}
+
+const newContext = async (): Promise<BrowserContext> =>
+  (await launch()).newContext({ viewport: SIZES.phone, hasTouch: true });
+const title = (page: Page, text: string) => page.locator(`.knob-dialog-title:text-is("${text}")`);
+const press = (page: Page, label: string) => page.locator(`.knob-dialog-btn:text-is("${label}")`).last().tap();
+const nameNow = (page: Page) => page.evaluate(() => app.projectName);
+const rename = async (page: Page, name: string) => {
+  await page.evaluate((text) => app._applyProjectName(text), name);
+  await expect.poll(() => nameNow(page)).toBe(name);
+};
+
+/** An instrument with both ports, and a second output. */
+function surroundings(): void {
+  const port = (type: string) =>
+    Object.assign(new EventTarget(), {
+      id: type,
+      type,
+      name: 'Keys',
+      manufacturer: 'Maker',
+      state: 'connected',
+      connection: 'closed',
+      open: async () => {},
+      close: async () => {},
+      send: () => {},
+    });
+  const ports = (type: string) => new Map([[type, port(type)]]);
+  const access = { inputs: ports('input'), outputs: ports('output'), onstatechange: null };
+  Object.defineProperty(navigator, 'requestMIDIAccess', { value: async () => access });
+  const output = { kind: 'audiooutput', deviceId: 'phones', label: 'Headphones' };
+  Object.defineProperty(navigator.mediaDevices, 'enumerateDevices', { value: async () => [output] });
+  Object.assign(AudioContext.prototype, { setSinkId: async () => {} });
+}
+
+const ROW = '#midi-setup :is(select-button, .sb-range-input, input[type="checkbox"])';
+
+/** What each row says, by its words; with `turned`, after every one of them was changed in its turn. */
+const rowsOf = (page: Page, turned = false) =>
+  page.evaluate(
+    async ([selector, turn]) => {
+      const rows = () => [...document.querySelectorAll<HTMLElement & { label: string }>(selector)];
+      const said = (control: HTMLElement & { label: string }) => {
+        const row = control.parentElement!;
+        const words = row.querySelector('.midi-setting-label, .sb-range-label')!.textContent;
+        if (control.localName === 'select-button') return `${words}: ${control.label}`;
+        const { type, checked } = control as unknown as HTMLInputElement;
+        return `${words}: ${type === 'checkbox' ? checked : row.querySelector('.sb-range-value')!.textContent}`;
+      };
+      const change = (control: HTMLElement) => {
+        if (control.matches('.sb-range-input')) {
+          const slider = control as HTMLInputElement;
+          slider.value = slider.value === slider.max ? slider.min : slider.max;
+          slider.dispatchEvent(new Event('input', { bubbles: true }));
+          slider.dispatchEvent(new Event('change', { bubbles: true }));
+          return;
+        }
+        control.click();
+        const others = document.querySelectorAll<HTMLElement>('#select-dialog .sel-dialog-opt:not(.selected)');
+        [...others].at(-1)?.click();
+      };
+      const silent: string[] = [];
+      for (let at = 0; turn && at < rows().length; at++) {
+        const before = said(rows()[at]);
+        change(rows()[at]);
+        if (said(rows()[at]) === before) silent.push(before);
+        await new Promise((painted) => requestAnimationFrame(painted));
+      }
+      return { silent, rows: rows().map(said) };
+    },
+    [ROW, turned] as const,
+  );
+
+test('every row changes what it says at once, and says it again after a reload', async () => {
+  const { page, errors } = await start({ before: surroundings });
+  const open = async () => {
+    await settings(page);
+    // The outputs and the instrument are answers that come late.
+    await page.waitForSelector('.midi-sync-device');
+    await page.waitForFunction(() => !document.querySelector('#midi-setup select-button[disabled]'));
+  };
+  await open();
+  const { silent, rows } = await rowsOf(page, true);
+  expect(silent).toEqual([]);
+  expect(rows.length).toBeGreaterThan(30);
+  await page.waitForFunction(() => !document.querySelector('#midi-setup select-button[disabled]'));
+  const after = (await rowsOf(page)).rows;
+  expect(after).toContain('Output device: Headphones');
+  await page.reload();
+  await page.waitForSelector(READY);
+  await open();
+  await expect.poll(async () => (await rowsOf(page)).rows).toEqual(after);
+  expect(errors).toEqual([]);
+});
+
+test('what is in force follows: a margin is typed within its bounds, and Undo moves the tuning back', async () => {
+  const { page, fingers } = await start();
+  await settings(page);
+  const typeInto = async (row: string, value: string) => {
+    await fingers.tap(page.locator(`.sb-range-wrap:has-text("${row}") .sb-range-value`));
+    await page.fill('.knob-dialog-input', value);
+    await press(page, 'OK');
+    return page.locator(`.sb-range-wrap:has-text("${row}") .sb-range-value`).textContent();
+  };
+  const margin = () => page.evaluate(() => document.documentElement.style.getPropertyValue('--short-edge-margin'));
+  expect([await typeInto('Short-edge margin', '37.6'), await margin()]).toEqual(['38', '38px']);
+  expect([await typeInto('Short-edge margin', '80'), await margin()]).toEqual(['50', '50px']);
+
+  expect(await typeInto('Base tuning', '452')).toBe('450');
+  await page.waitForSelector('#undo-btn:enabled');
+  await page.tap('#undo-btn');
+  await page.waitForSelector('.sb-range-wrap:has-text("Base tuning") .sb-range-value:text-is("440")');
+  expect(await page.locator('#undo-btn').isDisabled()).toBe(true);
+});
+
+test('leaving and coming back leaves one listener of each kind, and a redraw meanwhile takes nothing from a finger', async () => {
+  const { page, fingers } = await start();
+  await settings(page);
+  const listeners = () =>
+    page.evaluate(() => [app.engine._statsListeners.length, app.engine._deviceChangeListeners.length]);
+  const inside = await listeners();
+  await page.evaluate(() => {
+    app._setActiveView('sequencer');
+    app._setActiveView('settings');
+    app._renderMidiSetup();
+  });
+  expect(await listeners()).toEqual(inside);
+
+  const check = page.locator('#ui-follow-playing');
+  const box = (await check.boundingBox())!;
+  await fingers.down(1, box.x + 5, box.y + 5);
+  await page.evaluate(() => app._renderMidiSetup());
+  await fingers.up(1);
+  await expect.poll(() => page.evaluate(() => app.followPlaying)).toBe(false);
+
+  // A picker that was opened before a redraw changes what is shown after it.
+  await fingers.tap(page.locator('select-button:has-text("Auto-rotate")'));
+  await page.evaluate(() => app._renderMidiSetup());
+  await fingers.tap(page.locator('.sel-dialog-opt:text-is("Portrait")'));
+  await page.waitForSelector('#midi-setup select-button:has-text("Portrait")');
+  expect(
+    await page.evaluate(() =>
+      [...document.querySelectorAll('#midi-setup select-button')].some(
+        (el) => (el as HTMLElement & { label: string }).label === 'Portrait',
+      ),
+    ),
+  ).toBe(true);
+
+  await page.evaluate(() => app._setActiveView('sequencer'));
+  expect(await page.evaluate(() => app._audioStatsTimer)).toBeNull();
+  expect((await listeners())[0]).toBe(inside[0] - 1);
+});
+
+test('a crash is offered at the next start, its report saved to a file, and never offered again', async () => {
+  const context = await newContext();
+  const { page } = await start({ context });
+  await rename(page, 'Secret song');
+  await page.evaluate(() => setTimeout(() => (null as unknown as () => void)()));
+  await page.waitForTimeout(500);
+  await page.reload();
+  await title(page, 'Pelmatra closed unexpectedly').waitFor();
+  // A save browser that is left keeps the crash waiting, and Settings says so.
+  await press(page, 'Save to file');
+  await page.waitForSelector('.fb-name-field');
+  await page.keyboard.press('Escape');
+  await page.waitForSelector('.report-dialog, .fb-overlay', { state: 'detached' });
+  await settings(page);
+  await page.tap('text=Report that crash…');
+  await page.waitForSelector('.report-dialog');
+  await page.tap('.report-view-btn');
+  await page.fill('#report-description', '  It went quiet. ');
+  await press(page, 'Save to file');
+  const name = await page.inputValue('.fb-name-field');
+  expect(name).toMatch(/^pelmatra-report-\d{4}(-\d\d){5}\.txt$/);
+  await press(page, 'Save');
+  await page.waitForSelector('text=Report a problem…');
+  const text = await page.evaluate(async (file) => {
+    const root = await FileStorePlugin!.treeRoots();
+    const read = root.ok ? await FileStorePlugin!.treeReadBytes(root.roots[0].uri, '', file) : root;
+    return read.ok ? new TextDecoder().decode(read.bytes) : read.message;
+  }, name);
+  const report = JSON.parse(text);
+  expect(report).toMatchObject({ version: 1, description: 'It went quiet.', platform: 'web', currentView: 'settings' });
+  expect(report.incident.message).toContain('null');
+  expect(report.project.patterns).toBeGreaterThan(0);
+  expect(JSON.stringify(report)).not.toContain('Secret song');
+  await page.reload();
+  await page.waitForSelector(READY);
+  await page.waitForTimeout(500);
+  expect(await page.locator('.report-dialog').count()).toBe(0);
+});
+
+test('after a killed tab the changes are back, and so is the project before them if the user wants it', async () => {
+  const context = await newContext();
+  const first = await start({ context });
+  await rename(first.page, 'Before');
+  await first.page.evaluate(() => app.engine.persistSave(true));
+  // An edit that no save has caught up with.
+  const after = JSON.stringify({ op: 'setProjectName', name: 'After' });
+  await first.page.evaluate((text) => new Promise((done) => app.engine.applyEdit(text, done)), after);
+  await first.page.waitForTimeout(300);
+  const session = await context.newCDPSession(first.page);
+  const crashed = first.page.waitForEvent('crash');
+  session.send('Page.crash').catch(() => {});
+  await crashed;
+
+  const { page, errors } = await start({ context });
+  await title(page, 'Recovered your last changes').waitFor();
+  await press(page, 'OK');
+  expect(await nameNow(page)).toBe('After');
+  await settings(page);
+  // Two redraws at once ask twice, and show one section.
+  await page.evaluate(() => {
+    app._renderMidiSetup();
+    app._renderMidiSetup();
+  });
+  await page.tap('text=Revert to this');
+  await press(page, 'Discard');
+  await page.waitForFunction(() => app.activeView === 'sequencer');
+  await expect.poll(() => nameNow(page)).toBe('Before');
+  await settings(page);
+  await page.waitForSelector('.midi-section-title:text-is("Recovery")');
+  expect(await page.locator('.midi-section-title:text-is("Recovery")').count()).toBe(1);
+  await page.tap('text=Discard the recovery save');
+  await press(page, 'Discard');
+  await page.waitForSelector('.midi-section-title:text-is("Recovery")', { state: 'detached' });
+  expect(errors).toEqual([]);
+});
+
+test('a factory reset on a full disk changes nothing, and with room it starts anew', async () => {
+  const context = await newContext();
+  await inWorkers(
+    context,
+    `const { put } = IDBObjectStore.prototype;
+    let full = false;
+    new BroadcastChannel('disk').onmessage = ({ data }) => { full = data; };
+    IDBObjectStore.prototype.put = function (...given) {
+      if (full) throw new DOMException('', 'QuotaExceededError');
+      return put.apply(this, given);
+    };`,
+  );
+  const { page } = await start({ context });
+  await rename(page, 'Mine');
+  await page.evaluate(() => app.engine.persistSave(true));
+  await page.evaluate(() => {
+    app.signKey = true;
+    app._savePrefs();
+  });
+  const fill = (full: boolean) => page.evaluate((now) => new BroadcastChannel('disk').postMessage(now), full);
+  const reset = async () => {
+    await page.evaluate(() => void app._afterRestoreQuestion({ restored: true, madeAt: 1_790_000_000 }));
+    await press(page, 'Reset to factory data');
+    await press(page, 'Reset');
+  };
+  await fill(true);
+  await reset();
+  await title(page, 'Reset failed').waitFor();
+  expect(await page.locator('.knob-dialog-msg').textContent()).toBe('The storage is full.');
+  await expect.poll(() => nameNow(page)).toBe('Mine');
+  expect(
+    await page.evaluate(() => [
+      app._factoryResetPending,
+      localStorage.getItem('pelmatra_prefs')?.includes('"signKey":true'),
+    ]),
+  ).toEqual([false, true]);
+  await press(page, 'OK');
+  await fill(false);
+
+  await page.evaluate(() => Object.assign(globalThis, { marked: true }));
+  await reset();
+  await page.waitForFunction(() => !('marked' in globalThis));
+  await page.waitForSelector(READY);
+  expect(await nameNow(page)).not.toBe('Mine');
+  expect(await page.evaluate(() => app.signKey)).toBe(false);
+});
+
+test('Bluetooth devices are found, kept and forgotten by name, where the platform has them', async () => {
+  const { page, fingers } = await start();
+  await settings(page);
+  expect(await page.locator('#ble-devices-btn').count()).toBe(0);
+  await page.evaluate(() => {
+    const sent: unknown[] = [];
+    let changed = () => {};
+    const picture = {
+      status: 'permission',
+      auto: true,
+      scanning: true,
+      remembered: [] as object[],
+      nearby: ['Keys', 'Pads'],
+    };
+    Object.assign(globalThis, { sent });
+    Object.assign(AudioEnginePlugin!, {
+      bleAvailable: (answer: (available: boolean) => void) => answer(true),
+      bleDialog: (open: boolean) => sent.push(open ? 'opened' : 'closed'),
+      setBleListener: (heard: () => void) => {
+        changed = heard;
+      },
+      bleAllow: () => {
+        picture.status = 'ready';
+        changed();
+      },
+      bleView: (answer: (shown: object) => void) => answer(structuredClone(picture)),
+      bleSetPrefs: (names: string[], auto: boolean) => {
+        sent.push([names, auto]);
+        Object.assign(picture, { auto, remembered: names.map((name) => ({ name, state: 'connected' })) });
+        picture.nearby = ['Keys', 'Pads'].filter((name) => !names.includes(name));
+        changed();
+      },
+    });
+    app._initBle();
+  });
+  await page.tap('#ble-devices-btn');
+  await page.tap('#ble-dialog >> text=Allow…');
+  await fingers.doubleTap(page.locator('#ble-dialog .midi-btn:text-is("Keys")'));
+  await page.waitForSelector('#ble-dialog >> text=Connected');
+  await page.tap('#ble-auto');
+  await page.waitForSelector('text=only while this window is open');
+  await page.tap('#ble-dialog >> text=Forget');
+  await page.waitForSelector('text=None yet');
+  await page.keyboard.press('Escape');
+  expect(await page.evaluate(() => (globalThis as unknown as { sent: unknown[] }).sent)).toEqual([
+    'closed',
+    [[], true],
+    'opened',
+    [['Keys'], true],
+    [['Keys'], false],
+    [[], false],
+    'closed',
+  ]);
+  expect(await page.evaluate(() => app.bleRemembered)).toEqual([]);
+});
