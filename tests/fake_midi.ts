@@ -81,6 +81,7 @@ export function fakeMidi(): void {
   Object.defineProperty(navigator, 'requestMIDIAccess', {
     value: async (options: unknown) => {
       desk.asked.push(options ?? null);
+      if ('refuseMidi' in globalThis) throw new DOMException('Refused', 'NotAllowedError');
       return access;
     },
   });

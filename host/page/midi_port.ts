@@ -28,6 +28,7 @@ export class MidiPort {
   private access: MIDIAccess | null = null;
   /** Leave is being asked for, or will be at the next touch. */
   private asking = false;
+  private refused = false;
   private needed: { readonly inputs: readonly string[]; readonly outputs: readonly string[] } = {
     inputs: [],
     outputs: [],
@@ -84,11 +85,13 @@ export class MidiPort {
     try {
       this.access = await navigator.requestMIDIAccess();
       this.access.onstatechange = () => this.moved();
+      this.moved();
     } catch {
-      // Refused: everything works without, and the next wish may ask again.
+      // Everything works without, and the next wish may ask again. Said once: whoever hears it looks for devices anew.
+      if (!this.refused) this.report();
+      this.refused = true;
     }
     this.asking = false;
-    this.moved();
   }
 
   private moved(): void {

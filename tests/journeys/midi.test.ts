@@ -68,6 +68,21 @@ test('only chosen ports open, without system-exclusive rights, and a device that
   expect(errors).toEqual([]);
 });
 
+test('a refusal is taken once, and asked about again only when somebody looks for devices', async () => {
+  const { page, errors } = await openApp({ size: 'landscape', before: fakeMidi });
+  await page.evaluate(() => Object.assign(globalThis, { refuseMidi: true }));
+  await page.waitForSelector('#steps-area:not(.steps-area-pending) .seq-pad-row');
+  await page.evaluate(() => app._midiRigPatch({ midiInputId: 'midi:Keys' }));
+  await page.tap('.kb-white >> nth=1');
+  await page.waitForFunction(() => desk.asked.length > 0);
+  await page.waitForTimeout(500);
+  const asked = await page.evaluate(() => desk.asked.length);
+  expect(asked).toBeLessThanOrEqual(2);
+  await page.evaluate(() => app._refreshMidiDevices());
+  await page.waitForFunction((before) => desk.asked.length > before, asked);
+  expect(errors).toEqual([]);
+});
+
 test('a key sounds, plays an instrument at once, and is written where it was played', async () => {
   const { page, synth } = await openDesk();
   await sent(page);

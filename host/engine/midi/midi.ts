@@ -18,6 +18,8 @@ export class Midi {
   private readonly master: Master;
   /** The last message that was no clock: its bytes in one number, its device, and how many there have been. */
   readonly received = { last: 0, device: 0, count: 0 };
+  /** Whether leave to use devices was wished for because one is chosen. */
+  private wanted = false;
   private opened = '';
   private settings = '';
   private listening: readonly string[] = [];
@@ -130,7 +132,10 @@ export class Midi {
     const all = desk.devices.filter(({ inputs }) => inputs > 0).map(({ key }) => key);
     const inputs = this.listensToAll || hearsAll(desk) ? all : bound(choices.inputs, false);
     const outputs = bound(choices.outputs, true);
-    if (choices.inputs.size + choices.outputs.size > 0 && desk.devices.length === 0) this.door.tell('wantMidi');
+    if (choices.inputs.size + choices.outputs.size > 0 && !this.wanted) {
+      this.wanted = true;
+      this.door.tell('wantMidi');
+    }
     const opened = JSON.stringify([inputs, outputs]);
     if (opened === this.opened) return;
     this.opened = opened;
