@@ -36,6 +36,8 @@ import './files/app_files';
 import './files/app_projects';
 import './files/app_voice_files';
 import './files/app_open_with';
+import './files/app_export';
+import './files/app_render';
 import './grid/app_grid';
 import './grid/app_grid_marks';
 import './grid/app_grid_tracks';

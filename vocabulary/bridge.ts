@@ -2,6 +2,7 @@
  * What crosses between the page, the engine worker and back: one message a turn, whatever was said in that turn.
  * The view sees none of this; it calls `exec`.
  */
+import type { TrackId } from './ids';
 
 /** `id` 0: nobody waits for an answer. */
 export type Call = readonly [id: number, service: string, action: string, args: readonly unknown[]];
@@ -52,3 +53,14 @@ export const UNSAVED = {
   elsewhere: 'The project is open in another tab.',
   storageless: 'This browser keeps nothing for this page.',
 } as const;
+
+/** One file of a stem export: a track, or a place in whichever kit a row plays. */
+export interface Stem {
+  readonly pad?: TrackId;
+  readonly lane?: number;
+  readonly label: string;
+}
+
+/** How a step of an export went. */
+export const OFFLINE_STATUS = { ok: 0, io: 1, noEngine: 2, cancelled: 3 } as const;
+export type OfflineStatus = (typeof OFFLINE_STATUS)[keyof typeof OFFLINE_STATUS];

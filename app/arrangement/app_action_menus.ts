@@ -49,7 +49,7 @@ export class AppActionMenus {
   _openTrackActions(this: PelmatraApp, sidebar: HTMLElement, pattern: PatternId | null, track: TrackId): void {
     if (!pattern) return;
     const isMidi = this.padTypes[this.selectedPad] === 'midi';
-    const scope = { kind: 'track', slot: pattern, pad: track };
+    const scope = { kind: 'track', slot: pattern, pad: track } as const;
     const redraw = () => this._redrawTrackView(sidebar);
     this._openActionMenu('Track', [
       { group: 'Track' },
@@ -61,16 +61,8 @@ export class AppActionMenus {
         run: () => this._pasteTrack(pattern, track),
       },
       isMidi
-        ? isBuilt('_runMidiExport') && {
-            icon: 'save',
-            label: 'Export MIDI…',
-            run: () => this._runMidiExport(scope),
-          }
-        : isBuilt('_showExportDialog') && {
-            icon: 'save',
-            label: 'Export audio…',
-            run: () => this._showExportDialog(scope),
-          },
+        ? { icon: 'save', label: 'Export MIDI…', run: () => this._runMidiExport(scope) }
+        : { icon: 'save', label: 'Export audio…', run: () => this._showExportDialog(scope) },
       { icon: 'clone', label: 'Manage tracks', run: () => this._openTrackList() },
       { icon: 'delete', label: 'Delete track', danger: true, run: () => this._deleteTrack(track) },
       { group: 'Steps' },
@@ -147,7 +139,7 @@ export class AppActionMenus {
   _openPatternActions(this: PelmatraApp, cur: PatternId | null): void {
     if (!cur) return;
     const copied = this._clipboard.pattern;
-    const scope = { kind: 'pattern', slot: cur };
+    const scope = { kind: 'pattern', slot: cur } as const;
     const paste = (full: boolean) => () => {
       this._pushUndo();
       this._pastePattern(cur, full);
@@ -168,16 +160,8 @@ export class AppActionMenus {
       { icon: 'copy', label: 'Copy', run: () => this._copyPattern(cur, 'full') },
       // With its kit, name and tempo, which a copy of the steps alone does not bring.
       { icon: 'paste', label: 'Paste', disabled: copied?.kind !== 'full', run: paste(true) },
-      isBuilt('_showExportDialog') && {
-        icon: 'save',
-        label: 'Export audio…',
-        run: () => this._showExportDialog(scope),
-      },
-      isBuilt('_showMidiExportDialog') && {
-        icon: 'save',
-        label: 'Export MIDI…',
-        run: () => this._showMidiExportDialog(scope),
-      },
+      { icon: 'save', label: 'Export audio…', run: () => this._showExportDialog(scope) },
+      { icon: 'save', label: 'Export MIDI…', run: () => this._showMidiExportDialog(scope) },
       { icon: 'clone', label: 'Manage patterns', run: () => this._openPatternList() },
       { icon: 'delete', label: 'Delete pattern', danger: true, run: () => this._confirmDeletePattern(cur) },
       { group: 'Steps' },

@@ -11,7 +11,7 @@ import { safeFileName } from './file_names';
 import type { Location } from './file_store';
 import type { LoadAnswer } from './load_panel';
 import { underVeil } from './load_veil';
-import type { SaveAnswer } from './save_panel';
+import { nameOnly, type SaveAnswer } from './save_panel';
 
 /** A save that the engine wrote, with the samples that the file does not carry. */
 export type Exported = SaveAnswer & { readonly lost: readonly LostSample[] };
@@ -97,7 +97,7 @@ export class AppFiles {
       ...this._fsOptions(kind, title),
       defaultName: this._fsDefaultName(kind, name),
       notes: this.engine.fileExportSize(kind, target).then((size) => this._saveNotes(size)),
-      commit: (root, sub, wish, store, resolver) => store.resolveName(root, sub, wish, resolver),
+      commit: nameOnly,
     });
     if (!chosen) return null;
     const written = await this._writeStaged(chosen, FILE_MIME[kind], (fd) => this.engine.fileSave(kind, target, fd));

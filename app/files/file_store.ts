@@ -201,6 +201,14 @@ export class FileStore {
     return there.ok ? this.settleName(root, sub, name, there.exists, resolver) : there;
   }
 
+  /** For a folder to be filled, one that is there included. */
+  async resolveFolder(root: Location, sub: string, name: string, resolver: Resolver): Promise<SaveOutcome> {
+    const around = await this.list(root, sub);
+    if (!around.ok) return around;
+    const taken = around.entries.some((entry) => entry.name === name);
+    return this.settleName(root, sub, name, taken, resolver);
+  }
+
   private async settleName(
     root: Location,
     sub: string,

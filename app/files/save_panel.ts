@@ -16,6 +16,10 @@ export type Commit = (
   resolver: Resolver,
 ) => Promise<SaveOutcome>;
 
+/** For what the engine writes afterwards: the browser only finds the name. */
+export const nameOnly: Commit = (root, sub, name, store, resolver) => store.resolveName(root, sub, name, resolver);
+export const folderOnly: Commit = (root, sub, name, store, resolver) => store.resolveFolder(root, sub, name, resolver);
+
 export interface SaveOptions extends BrowserOptions {
   readonly defaultName?: string;
   /** What the browser writes itself when there is no `commit`. */

@@ -18,9 +18,11 @@ import type { AppTrackTools } from '../arrangement/app_track_tools';
 import type { AppTracks } from '../arrangement/app_tracks';
 import type { NativeAudioEngine } from '../engine/audio_native';
 import { platform } from '../engine/platform';
+import type { AppExport } from '../files/app_export';
 import type { AppFiles } from '../files/app_files';
 import type { AppOpenWith } from '../files/app_open_with';
 import type { AppProjects } from '../files/app_projects';
+import type { AppRender } from '../files/app_render';
 import type { AppVoiceFiles } from '../files/app_voice_files';
 import type { AppGrid } from '../grid/app_grid';
 import type { AppGridGestures } from '../grid/app_grid_gestures';
@@ -218,6 +220,8 @@ export interface PelmatraApp
     AppProjects,
     AppVoiceFiles,
     AppOpenWith,
+    AppExport,
+    AppRender,
     AppGrid,
     AppGridGestures,
     AppGridMarks,

@@ -9,11 +9,6 @@ export function isBuilt(member: string): boolean {
 }
 
 export class AppLater {
-  // Export
-  _showExportDialog(_scope: object): void {}
-  _showMidiExportDialog(_scope: object): void {}
-  _runMidiExport(_scope: object): void {}
-
   // Start
   _openQuickStartDialog(): void {}
 }

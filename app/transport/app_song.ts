@@ -3,7 +3,6 @@
 
 import type { RowId, SongRow, TrackId } from '../../vocabulary';
 import { installMixin, type PelmatraApp } from '../shell/app';
-import { isBuilt } from '../shell/later';
 import type { EditFields } from '../store/app_edits';
 import { nextFrame } from '../store/next_frame';
 import {
@@ -149,7 +148,6 @@ export class AppSong {
       ['Export audio', 'song-export-btn', '_showExportDialog'],
       ['Export MIDI', 'song-export-midi-btn', '_showMidiExportDialog'],
     ] as const) {
-      if (!isBuilt(open)) continue;
       const button = textEl('button', `song-transport-btn ${own}`, label, controls);
       eventManager.on(button, 'click', () => this[open]({ kind: 'song' }));
     }

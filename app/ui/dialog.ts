@@ -97,6 +97,15 @@ export function addDialogRow(box: Node | null, caption: string): HTMLElement {
   return row;
 }
 
+/** A checkbox and its label, which toggles it too. */
+export function addDialogCheck(box: Node, id: string, label: string, checked: boolean): HTMLInputElement {
+  const row = createEl('div', { class: 'cc-dialog-row cc-dialog-check-row' }, box);
+  const check = createEl('input', { type: 'checkbox', id }, row);
+  textEl('label', '', label, row).htmlFor = id;
+  check.checked = checked;
+  return check;
+}
+
 /** A number field for phones: decimal keys, and an Enter key that reads "done". */
 export function createNumberField(value: string, bounds: { min: number; max: number; step: number | 'any' }) {
   const field = createEl('input', {

@@ -4,6 +4,7 @@
 import { clampTo } from '../../vocabulary';
 import {
   addDialogButtons,
+  addDialogCheck,
   addDialogRow,
   createNumberField,
   focusField,
@@ -207,10 +208,7 @@ export class RangeInput {
 }
 
 function addCheck(box: HTMLElement, { label, enabled }: RangeCheck): HTMLInputElement {
-  const row = createEl('div', { class: 'cc-dialog-row cc-dialog-check-row' }, box);
-  const check = createEl('input', { type: 'checkbox', id: 'knob-dialog-check' }, row);
-  textEl('label', '', label, row).htmlFor = check.id;
-  check.checked = enabled();
+  const check = addDialogCheck(box, 'knob-dialog-check', label, enabled());
   check.disabled = !check.checked;
   return check;
 }

@@ -32,6 +32,13 @@ export class RenderLink {
     });
   }
 
+  /** What has not been answered by now never will be. */
+  end(): void {
+    this.worker?.terminate();
+    this.worker = null;
+    this.waiting.clear();
+  }
+
   private start(): Worker {
     const worker = new Worker(renderUrl, { type: 'module', name: 'render' });
     worker.onmessage = ({ data: [id, value, fault] }: MessageEvent<Told>) => {

@@ -3,6 +3,7 @@
 import { Road } from '../sound/transport/road';
 import { Takes } from '../sound/transport/take';
 import { documentActions } from './calls/documents';
+import { exportActions } from './calls/exports';
 import { fileStoreActions, type Surroundings } from './calls/files';
 import { liveActions } from './calls/live';
 import { midiActions } from './calls/midi';
@@ -17,6 +18,8 @@ import { storeActions } from './calls/store';
 import { streamActions } from './calls/stream';
 import { AUDIO_ENGINE_ANSWERS } from './calls/unbuilt';
 import { type Action, type Actions, Door } from './door';
+import { Crew } from './exports/crew';
+import { Offline } from './exports/offline';
 import { Descriptors } from './files/descriptors';
 import { Documents } from './files/documents';
 import { FileStore } from './files/file_store';
@@ -70,6 +73,15 @@ function takeIn(): boolean {
 }
 
 store.takeIn = takeIn;
+
+/** One core is left to what plays, and one to the page. */
+const crew = new Crew(() => {
+  const link = new RenderLink();
+  residency.supply(link);
+  return link;
+}, Math.min(8, navigator.hardwareConcurrency) - 2);
+const offline = new Offline(renders, crew, async (bytes) => (await files)?.scratch(bytes) ?? null);
+
 store.onChange(({ gen, after, origin }) => {
   const replaced = origin.kind === 'load';
   // An edit moves what it names; everything else may have moved under any knob.
@@ -89,6 +101,7 @@ door.services = {
     pictureActions(store, renders),
     sampleActions({ store, sounds, residency, renders, sources, preview, road }),
     documentActions(documents, store, descriptors, sources, () => door.tell('keepStorage')),
+    exportActions(offline, store, descriptors),
     previewActions(store, documents, sources),
     randomizeActions(store),
     reportActions(store, documents, door),

@@ -30,7 +30,6 @@ const JOBS: ReadonlySet<JobName> = new Set<JobName>([
   'armPattern',
   'setBypass',
   'render',
-  'rendered',
   'cancel',
 ]);
 

@@ -21,13 +21,25 @@ export type AskedNote = Omit<SoloNote, 'sounds'>;
 export interface Stretch {
   readonly left: Float32Array<ArrayBuffer>;
   readonly right: Float32Array<ArrayBuffer>;
+  /** Frames up to the last that is not silence. */
+  readonly heard: number;
+  /** Nothing rings on behind it. */
+  readonly quiet: boolean;
+}
+
+/** Half a step of 16 bits. */
+const SILENCE = 2 ** -16;
+
+function heardOf(left: Float32Array, right: Float32Array): number {
+  let at = left.length;
+  while (at > 0 && Math.abs(left[at - 1]) < SILENCE && Math.abs(right[at - 1]) < SILENCE) at--;
+  return at;
 }
 
 export class Studio {
   private readonly library: SoundLibrary;
   private player: Player | null = null;
   private cancelled = false;
-  private frames = 0;
 
   /** `listen` answers once everything that was asked meanwhile has been begun. */
   constructor(
@@ -87,7 +99,6 @@ export class Studio {
   async open(rate: number, project: Project): Promise<void> {
     this.player = null;
     this.cancelled = false;
-    this.frames = 0;
     const player = new Player(rate, RENDER_SEED, RENDER_QUALITY);
     await this.library.fill(player.core.sounds, project);
     player.stage(project, 0);
@@ -129,15 +140,15 @@ export class Studio {
       const count = Math.min(CHUNK, frames - at);
       player.render(left.subarray(at, at + count), right.subarray(at, at + count), count);
       at += count;
-      this.frames += count;
       await this.listen();
     }
-    return at === frames ? { left, right } : { left: left.slice(0, at), right: right.slice(0, at) };
-  }
-
-  /** Frames rendered since the render was opened. */
-  rendered(): number {
-    return this.frames;
+    const whole = at === frames;
+    return {
+      left: whole ? left : left.slice(0, at),
+      right: whole ? right : right.slice(0, at),
+      heard: heardOf(left, right),
+      quiet: player.core.isQuiet(),
+    };
   }
 
   /** Ends a render under way; nothing more comes until another is opened. */

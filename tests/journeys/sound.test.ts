@@ -128,8 +128,12 @@ test('the browser renders the same bytes as Node, answers in between, and stops 
       await ask('open', rate, project);
       const length = await ask<number>('armPattern', pattern, null);
       const { left, right } = await ask<{ left: Float32Array; right: Float32Array }>('render', frames);
-      const long = ask<{ left: Float32Array }>('render', 60 * rate);
-      const between = await ask<number>('rendered');
+      let over = false;
+      const long = ask<{ left: Float32Array }>('render', 60 * rate).finally(() => {
+        over = true;
+      });
+      await ask('setBypass', false);
+      const between = !over;
       ask('cancel');
       const { length: cut } = (await long).left;
       return { length, between, cut, samples: [Array.from(left), Array.from(right)] };
@@ -143,6 +147,6 @@ test('the browser renders the same bytes as Node, answers in between, and stops 
   };
   expect(there.length).toBe(length);
   expect(hash(there.samples.map((side) => Float32Array.from(side)))).toBe(hash([here.left, here.right]));
-  expect(there.between).toBeLessThan(frames + RATE);
+  expect(there.between).toBe(true);
   expect(there.cut).toBeLessThan(60 * RATE);
 });

@@ -1,17 +1,8 @@
 /** Exports: a second engine that renders a copy of the project into a file. Its status codes are answers. */
-import type { TrackId } from '../../../vocabulary';
+import type { Stem } from '../../../vocabulary';
 import { done, intAnswer, json } from '../answers';
 import { args, bool, int, num, optional, pad, pattern } from '../arguments';
 import { type Actions, malformed, none, once } from '../call';
-
-export const OFFLINE_STATUS = { ok: 0, io: 1, noEngine: 2, cancelled: 3 } as const;
-
-/** One file of a stem export: a track, or a place in whichever kit a row plays. */
-export interface Stem {
-  readonly pad?: TrackId;
-  readonly lane?: number;
-  readonly label: string;
-}
 
 function stems(action: string, answer: unknown): Stem[] {
   const plan = json<Stem[]>(action, answer);

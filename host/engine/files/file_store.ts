@@ -4,7 +4,7 @@
  */
 import { asPromise, type Database } from '../live/database';
 import { type ContentId, Contents, type ContentWriter } from './contents';
-import type { Descriptors, Reader } from './descriptors';
+import type { Descriptors, Reader, Writer } from './descriptors';
 
 export interface FileEntry {
   readonly name: string;
@@ -23,6 +23,17 @@ interface Row {
 }
 
 export type Place = readonly [folder: string, name: string];
+
+/** Bytes that will never have a name, kept for as long as somebody works with them. */
+export interface Scratch {
+  readonly writer: Writer;
+  /** Once the writer is closed. */
+  reader(): Reader;
+  drop(): void;
+}
+
+/** What is left of the storage holds a scratch so many times. */
+const SCRATCH_SHARE = 16;
 
 interface Staged {
   readonly place: Place;
@@ -150,6 +161,21 @@ export class FileStore {
     const writing = this.take(place, staged);
     if (writing) this.abandon(writing);
     return Boolean(writing);
+  }
+
+  /** Null where so much would leave too little room for the user's own files. */
+  async scratch(bytes: number): Promise<Scratch | null> {
+    const { quota = 0, usage = 0 } = await navigator.storage.estimate();
+    if (bytes * SCRATCH_SHARE > quota - usage) return null;
+    const writer = this.contents.writer();
+    return {
+      writer,
+      reader: () => this.contents.reader(writer.id, writer.size),
+      drop: () => {
+        writer.closed = true;
+        void this.contents.drop(writer.id);
+      },
+    };
   }
 
   /** Frees the room of files that an ended tab was still writing. */

@@ -46,10 +46,7 @@ export class Residency {
     private readonly renders: Renders,
     private readonly road: Road,
   ) {
-    renders.onStart = () => {
-      for (const [hash, source] of this.sources) this.offer(hash, source);
-    };
-    renders.soundsKnown = () => Promise.all([...this.held.values()].map(({ found }) => found));
+    this.supply(renders);
     sounds.onKept = (entry, audio) => {
       this.entries.set(entry.hash, entry);
       this.latest = { hash: entry.hash, source: { shape: entry, audio } };
@@ -60,6 +57,14 @@ export class Residency {
   /** A new audio thread has nothing in its memory. */
   resend(): void {
     this.again(({ state }) => state === 'resident');
+  }
+
+  /** A render worker plays the project's sounds as they are when it starts; the first one hears of all that come later. */
+  supply(renders: Renders): void {
+    renders.onStart = () => {
+      for (const [hash, source] of this.sources) renders.ask('offerSound', hash, source).catch(() => {});
+    };
+    renders.soundsKnown = () => Promise.all([...this.held.values()].map(({ found }) => found));
   }
 
   /** To be called after every change; what has not moved is not looked at. */

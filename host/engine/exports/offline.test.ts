@@ -1,0 +1,159 @@
+import { expect, test } from 'vitest';
+import type { Project, TrackId } from '../../../vocabulary';
+import { tools } from '../../render/tools';
+import { Studio } from '../../sound/studio';
+import { cells, note, project, step } from '../../sound/transport/fixture';
+import type { Scratch } from '../files/file_store';
+import { bytesReader, MemoryWriter } from '../files/memory';
+import type { RenderLink } from '../render_link';
+import { Crew } from './crew';
+import { Offline } from './offline';
+import type { Arming } from './take';
+
+const RATE = 44100;
+const MOST = 3 * RATE;
+
+const hit = { padType: 'drum', osc1Type: 'square', osc1FixedPitch: false, voiceDecay: 0.3 };
+const kick = { cells: cells(16, { 0: step([48]), 5: step([48], { chance: 50 }), 12: step([48]) }) };
+const chords = { cells: cells(16, { 0: step([48, 55].map((pitch) => note(pitch, { length: 9 }))) }) };
+const song = project({
+  kits: {
+    kit1: { pad1: { ...hit, delaySend: 0.4 }, pad2: { padType: 'poly', osc1Type: 'saw', reverbSend: 0.3 } },
+    kit2: { pad3: hit, pad4: { padType: 'midi' }, pad5: { ...hit, muted: true } },
+  },
+  patterns: [
+    { bpm: 200, tracks: { pad1: kick, pad2: chords } },
+    { kitId: 'kit2', bpm: 173, tracks: { pad3: kick, pad4: kick, pad5: kick } },
+  ],
+  song: [{}, { pattern: 'pat2', beats: 3 }],
+});
+const named = (names: { readonly [track: TrackId]: string }): Project => {
+  const kits = Object.entries(song.kits).map(([id, kit]) => {
+    const pads = Object.entries(kit.pads).map(([track, pad]) => [track, { ...pad, name: names[track as TrackId] }]);
+    return [id, { ...kit, pads: Object.fromEntries(pads) }];
+  });
+  return { ...song, kits: Object.fromEntries(kits) };
+};
+
+/** Render workers without their threads. */
+function hired(): RenderLink {
+  const studio = new Studio(async () => {}, tools) as unknown as Record<string, (...args: unknown[]) => unknown>;
+  const ask = async (job: string, ...args: unknown[]) => studio[job](...args);
+  return { ask, end() {} } as unknown as RenderLink;
+}
+
+function memoryScratch(): Scratch {
+  const writer = new MemoryWriter();
+  return { writer, reader: () => bytesReader(writer.bytes), drop: () => {} };
+}
+
+interface How {
+  readonly bits?: number;
+  readonly tail?: boolean;
+  readonly bypass?: boolean;
+}
+
+function desk(room: () => Scratch | null, helpers = 0) {
+  const offline = new Offline(hired(), new Crew(hired, helpers), async () => room());
+  /** The steps of one export. */
+  const file = async (document: Project, arming: Arming, { bits = 16, tail = true, bypass = false }: How = {}) => {
+    const arm = () => {
+      offline.init(RATE);
+      offline.load(document);
+      offline.arm(arming);
+      offline.setBypass(bypass);
+    };
+    arm();
+    const body = await offline.length();
+    const rings = tail ? await offline.tail(MOST) : 0;
+    if (tail) {
+      offline.destroy();
+      arm();
+    }
+    const total = body + rings;
+    offline.setFade(total, rings === MOST ? RATE : 0);
+    const out = new MemoryWriter();
+    const codes = [await offline.open(out, total, RATE, bits), await offline.render(total), await offline.close()];
+    offline.destroy();
+    return { codes, body, rings, bytes: out.bytes };
+  };
+  return { offline, file };
+}
+
+const floats = (bytes: Uint8Array<ArrayBuffer>) => new Float32Array(bytes.slice(58).buffer);
+
+test('a file is the same whether the listening was kept or there was no room for it', async () => {
+  const kept = await desk(memoryScratch).file(song, ['armSong']);
+  const again = await desk(() => null).file(song, ['armSong']);
+  expect(kept.codes).toEqual([0, 0, 0]);
+  expect(kept.rings).toBeGreaterThan(RATE / 10);
+  expect(kept.bytes.length).toBe(44 + 4 * (kept.body + kept.rings));
+  expect(Buffer.from(kept.bytes).equals(Buffer.from(again.bytes))).toBe(true);
+  const last = new Int16Array(kept.bytes.buffer).subarray(-2 * 32);
+  expect(last.every((sample) => Math.abs(sample) <= 1)).toBe(true);
+
+  const loop = await desk(memoryScratch).file(song, ['armPattern', 'pat2', null], { tail: false, bits: 24 });
+  expect(loop.bytes.length).toBe(44 + 6 * Math.round((4 * 60 * RATE) / 173));
+});
+
+test('what never falls silent ends at the limit, faded to nothing', async () => {
+  const { kit1 } = song.kits;
+  const endless = { ...song, kits: { ...song.kits, kit1: { ...kit1, fxParams: { delayFeedback: 1 } } } };
+  const { rings, bytes } = await desk(memoryScratch).file(endless, ['armPattern', 'pat1', 'pad1'], { bits: 32 });
+  const samples = floats(bytes);
+  expect(rings).toBe(MOST);
+  expect(samples.slice(-2).every((sample) => sample === 0)).toBe(true);
+  const before = samples.slice(-2 * RATE - 20_000, -2 * RATE);
+  expect(before.some((sample) => Math.abs(sample) > 1e-3)).toBe(true);
+});
+
+test.each([0, 2])(
+  'stems of two kits have files of their own and add up to the mix, with %i helpers',
+  async (helpers) => {
+    const document = named({ pad1: 'Kick#', pad2: 'Kick 2', pad3: 'kick!' });
+    const { offline, file } = desk(memoryScratch, helpers);
+    const mix = floats((await file(document, ['armSong'], { bits: 32, bypass: true })).bytes);
+    const plan = offline.planStems(document, false);
+    expect(plan).toEqual([
+      { pad: 'pad1', label: 'Kick#' },
+      { pad: 'pad2', label: 'Kick 2' },
+      { pad: 'pad3', label: 'kick! 2' },
+    ]);
+    const sum = new Float32Array(mix.length);
+    for (const { pad = null } of plan) {
+      const stem = await file(song, ['armStem', pad, -1], { bits: 32, bypass: true });
+      for (const [at, sample] of floats(stem.bytes).entries()) sum[at] += sample;
+    }
+    const peak = mix.reduce((most, sample) => Math.max(most, Math.abs(sample)), 0);
+    const apart = mix.reduce((most, sample, at) => Math.max(most, Math.abs(sample - sum[at])), 0);
+    expect(peak).toBeGreaterThan(0.1);
+    expect(apart / peak).toBeLessThan(10 ** (-50 / 20));
+
+    expect(offline.planStems(document, true).map(({ lane, label }) => [lane, label])).toEqual([
+      [0, 'Track 1'],
+      [1, 'Kick 2'],
+    ]);
+    offline.releaseStems();
+  },
+);
+
+test('a cancel ends the listening and the writing', async () => {
+  const { offline } = desk(memoryScratch);
+  const arm = () => {
+    offline.init(RATE);
+    offline.load(song);
+    offline.arm(['armSong']);
+  };
+  arm();
+  const listening = offline.tail(MOST);
+  offline.cancel();
+  expect(await listening).toBeLessThan(MOST);
+  offline.destroy();
+  arm();
+  expect(await offline.open(new MemoryWriter(), RATE, RATE, 16)).toBe(0);
+  const writing = offline.render(RATE);
+  offline.cancel();
+  expect([await writing, await offline.close()]).toEqual([3, 0]);
+  offline.destroy();
+  expect(await offline.open(new MemoryWriter(), RATE, RATE, 16)).toBe(2);
+});

@@ -1,0 +1,48 @@
+/** Which stems a song has, and what their files are called. */
+import { type Project, type SongRow, type Stem, TRACK_ABSENT, type TrackId } from '../../../vocabulary';
+import { scoreOf } from '../../sound/transport/score';
+import { patternOf, viewedPattern } from '../../sound/transport/song';
+import { trackPlay } from '../../sound/transport/track';
+
+/** Tracks that are heard on a row. What drives a device makes no sound here. */
+function soundingOn(project: Project, row: SongRow): TrackId[] {
+  const pattern = patternOf(project, row.pattern) ?? viewedPattern(project);
+  const kit = pattern && project.kits[pattern.kitId];
+  if (!pattern || !kit) return [];
+  const soloed = kit.order.some((id) => trackPlay(kit.pads[id]).soloed);
+  return kit.order.filter((id) => {
+    const track = trackPlay(kit.pads[id]);
+    if (track.machine === 'midi' || track.muted || (soloed && !track.soloed) || row.disabled?.includes(id))
+      return false;
+    const steps = project.cells[pattern.id]?.[id];
+    return steps && scoreOf(steps, pattern.tracks[id] ?? TRACK_ABSENT).hits.length > 0;
+  });
+}
+
+/** Kit by kit, in the order of their tracks, or place by place. */
+export function stemsOf(project: Project, byPlace: boolean): Stem[] {
+  const sounding = new Set(project.song.flatMap((row) => soundingOn(project, row)));
+  const tracks = Object.values(project.kits).flatMap(({ order, pads }) =>
+    order.flatMap((pad, lane) => (sounding.has(pad) ? [{ pad, lane, name: pads[pad].name?.trim() ?? '' }] : [])),
+  );
+  const distinct = distinctNames();
+  if (!byPlace) return tracks.map(({ pad, lane, name }) => ({ pad, label: distinct(name || `Pad ${lane + 1}`) }));
+  const lanes = [...new Set(tracks.map(({ lane }) => lane))].sort((a, b) => a - b);
+  return lanes.map((lane) => {
+    const names = new Set(tracks.filter((track) => track.lane === lane).map(({ name }) => name));
+    const [shared] = names;
+    return { lane, label: distinct((names.size === 1 && shared) || `Track ${lane + 1}`) };
+  });
+}
+
+/** Numbers what would be called the same as a file: there most signs are one, and capitals make no difference. */
+function distinctNames(): (name: string) => string {
+  const taken = new Set<string>();
+  const asFile = (name: string) => name.replace(/[^A-Za-z0-9 _-]/g, '_').toLowerCase();
+  return (name) => {
+    let label = name;
+    for (let number = 2; taken.has(asFile(label)); number++) label = `${name} ${number}`;
+    taken.add(asFile(label));
+    return label;
+  };
+}
