@@ -48,27 +48,38 @@ function onPath(name) {
   return null;
 }
 
+/** Debian's own packages, where this account may install them. */
+function installPackages(...names) {
+  if (process.getuid?.() !== 0 || !existsSync('/etc/debian_version')) return;
+  console.log(`Installing ${names.join(' and ')} …`);
+  const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
+  for (const step of [
+    ['update', '-qq'],
+    ['install', '-y', '-qq', '--no-install-recommends', ...names],
+  ]) {
+    try {
+      execFileSync('apt-get', step, { env, stdio: ['ignore', 'ignore', 'inherit'] });
+    } catch {
+      return;
+    }
+  }
+}
+
+/** Programs that read what the app exports. Without them that one test is left out, and says so. */
+export function findReaders() {
+  const missing = () => ['sox', 'midicsv'].filter((name) => !onPath(name));
+  if (missing().length) installPackages(...missing());
+  for (const name of missing()) console.log(`Without ${name} nobody else reads the exported files.`);
+}
+
 /** The Chromium that journeys drive: the setting CHROMIUM, else the one on PATH, else Debian's own package. */
 export function findChromium() {
   if (process.env.CHROMIUM) return process.env.CHROMIUM;
   const found = BROWSERS.map(onPath).find(Boolean);
   if (found) return found;
-  if (process.getuid?.() === 0 && existsSync('/etc/debian_version')) {
-    console.log('Installing Chromium …');
-    const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
-    for (const step of [
-      ['update', '-qq'],
-      ['install', '-y', '-qq', '--no-install-recommends', 'chromium'],
-    ]) {
-      try {
-        execFileSync('apt-get', step, { env, stdio: ['ignore', 'ignore', 'inherit'] });
-      } catch {
-        break;
-      }
-    }
-    const installed = onPath('chromium');
-    if (installed) return installed;
-  }
+  installPackages('chromium');
+  const installed = onPath('chromium');
+  if (installed) return installed;
   console.error('These tests need Chromium: install it, or name its program in the setting CHROMIUM.');
   process.exit(1);
 }

@@ -6,10 +6,11 @@ import { spawn } from 'node:child_process';
 import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { brokenRules } from './rooms.mjs';
-import { cache, findChromium, installTools, root } from './setup.mjs';
+import { cache, findChromium, findReaders, installTools, root } from './setup.mjs';
 
 installTools();
 const chromium = findChromium();
+findReaders();
 const started = Date.now();
 const bin = (name) => join(root, 'node_modules/.bin', name);
 const total = { passed: 0, failed: 0 };

@@ -30,6 +30,7 @@ const JOBS: ReadonlySet<JobName> = new Set<JobName>([
   'armPattern',
   'setBypass',
   'render',
+  'played',
   'cancel',
 ]);
 

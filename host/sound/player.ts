@@ -24,7 +24,7 @@ import { changed } from './transport/changes';
 import { apply, type Command } from './transport/commands';
 import { type MidiOut, SILENCE } from './transport/notes';
 import type { Order, Report } from './transport/road';
-import { Transport } from './transport/transport';
+import { type Pass, Transport } from './transport/transport';
 import { BLOCK } from './voice/buffers';
 
 /** Renders always draw the same chances. */
@@ -46,6 +46,8 @@ export class Player {
   readonly core: SoundCore;
   readonly transport: Transport;
   private readonly auditions: Auditions;
+  /** Of what is armed for a render. */
+  passes: readonly Pass[] = [];
   private document: Project | null = null;
   private readonly cutter = new Cutter(() => this.renderBlock());
   /** Armed for a render that has not begun. */
@@ -318,6 +320,7 @@ export class Player {
   private arrange(project: Project | null, alone: TrackId | null, heard: readonly TrackId[] | null): number {
     this.transport.stop();
     this.core.solo(heard?.map(idToWire) ?? null, heard && project ? stepKeys(project) : []);
+    this.passes = [];
     if (!project || project.song.length === 0) return 0;
     this.adopt(project, this.transport.gen, true, true);
     const ahead = new Transport(this.rate, SILENCE, 0);
@@ -326,6 +329,7 @@ export class Player {
     this.transport.arm(alone !== null, alone);
     this.ahead = true;
     this.stageKits(false);
-    return ahead.framesLeft();
+    this.passes = ahead.passesLeft();
+    return this.passes.at(-1)?.end ?? 0;
   }
 }

@@ -6,6 +6,7 @@ import type { PatternId, Project, TrackId } from '../../vocabulary/index';
 import type { FileAudition } from './auditions';
 import { measureVoiceLevel } from './measure';
 import { previewOscs, previewRender } from './pictures';
+import { type Played, playedBy } from './played';
 import { Player, RENDER_QUALITY, RENDER_SEED } from './player';
 import { SoundBank } from './samples';
 import type { SoloNote } from './solo';
@@ -149,6 +150,11 @@ export class Studio {
       heard: heardOf(left, right),
       quiet: player.core.isQuiet(),
     };
+  }
+
+  /** The notes of what is armed, in place of its sound. */
+  played(): Promise<Played> {
+    return playedBy(this.opened, this.listen);
   }
 
   /** Ends a render under way; nothing more comes until another is opened. */

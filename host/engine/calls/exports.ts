@@ -34,6 +34,8 @@ export function exportActions(offline: Offline, store: ProjectStore, descriptors
     offlineCancelRender: () => offline.cancel(),
     offlineCloseFd: () => offline.close(),
 
+    exportMidiToFd: (fd: number) => offline.writeMidi(descriptors.takeWriter(fd)),
+
     stemPlan: (grouping: number) => JSON.stringify(offline.planStems(newest(), numberOf(grouping, 0, 1) === 1)),
     stemsRelease: () => offline.releaseStems(),
   };

@@ -104,7 +104,6 @@ export const AUDIO_ENGINE_ANSWERS: { readonly [action: string]: unknown } = {
   padPeak: 0,
   masterPeak: 0,
   handoverToKit: null,
-  exportMidiToFd: 2,
   previewRender: floats(...zeros(7)),
   previewOscs: floats(0, 0, 0, 0, 0, 1, ...zeros(14)),
   adsrShape: floats(2, 0, 0, 1, 0),

@@ -1,32 +1,8 @@
 import { expect, test } from 'vitest';
+import { desk, MOST, memoryScratch, RATE, song } from '../../../tests/fixtures/export_desk';
 import type { Project, TrackId } from '../../../vocabulary';
-import { tools } from '../../render/tools';
-import { Studio } from '../../sound/studio';
-import { cells, note, project, step } from '../../sound/transport/fixture';
-import type { Scratch } from '../files/file_store';
-import { bytesReader, MemoryWriter } from '../files/memory';
-import type { RenderLink } from '../render_link';
-import { Crew } from './crew';
-import { Offline } from './offline';
-import type { Arming } from './take';
+import { MemoryWriter } from '../files/memory';
 
-const RATE = 44100;
-const MOST = 3 * RATE;
-
-const hit = { padType: 'drum', osc1Type: 'square', osc1FixedPitch: false, voiceDecay: 0.3 };
-const kick = { cells: cells(16, { 0: step([48]), 5: step([48], { chance: 50 }), 12: step([48]) }) };
-const chords = { cells: cells(16, { 0: step([48, 55].map((pitch) => note(pitch, { length: 9 }))) }) };
-const song = project({
-  kits: {
-    kit1: { pad1: { ...hit, delaySend: 0.4 }, pad2: { padType: 'poly', osc1Type: 'saw', reverbSend: 0.3 } },
-    kit2: { pad3: hit, pad4: { padType: 'midi' }, pad5: { ...hit, muted: true } },
-  },
-  patterns: [
-    { bpm: 200, tracks: { pad1: kick, pad2: chords } },
-    { kitId: 'kit2', bpm: 173, tracks: { pad3: kick, pad4: kick, pad5: kick } },
-  ],
-  song: [{}, { pattern: 'pat2', beats: 3 }],
-});
 const named = (names: { readonly [track: TrackId]: string }): Project => {
   const kits = Object.entries(song.kits).map(([id, kit]) => {
     const pads = Object.entries(kit.pads).map(([track, pad]) => [track, { ...pad, name: names[track as TrackId] }]);
@@ -34,51 +10,6 @@ const named = (names: { readonly [track: TrackId]: string }): Project => {
   });
   return { ...song, kits: Object.fromEntries(kits) };
 };
-
-/** Render workers without their threads. */
-function hired(): RenderLink {
-  const studio = new Studio(async () => {}, tools) as unknown as Record<string, (...args: unknown[]) => unknown>;
-  const ask = async (job: string, ...args: unknown[]) => studio[job](...args);
-  return { ask, end() {} } as unknown as RenderLink;
-}
-
-function memoryScratch(): Scratch {
-  const writer = new MemoryWriter();
-  return { writer, reader: () => bytesReader(writer.bytes), drop: () => {} };
-}
-
-interface How {
-  readonly bits?: number;
-  readonly tail?: boolean;
-  readonly bypass?: boolean;
-}
-
-function desk(room: () => Scratch | null, helpers = 0) {
-  const offline = new Offline(hired(), new Crew(hired, helpers), async () => room());
-  /** The steps of one export. */
-  const file = async (document: Project, arming: Arming, { bits = 16, tail = true, bypass = false }: How = {}) => {
-    const arm = () => {
-      offline.init(RATE);
-      offline.load(document);
-      offline.arm(arming);
-      offline.setBypass(bypass);
-    };
-    arm();
-    const body = await offline.length();
-    const rings = tail ? await offline.tail(MOST) : 0;
-    if (tail) {
-      offline.destroy();
-      arm();
-    }
-    const total = body + rings;
-    offline.setFade(total, rings === MOST ? RATE : 0);
-    const out = new MemoryWriter();
-    const codes = [await offline.open(out, total, RATE, bits), await offline.render(total), await offline.close()];
-    offline.destroy();
-    return { codes, body, rings, bytes: out.bytes };
-  };
-  return { offline, file };
-}
 
 const floats = (bytes: Uint8Array<ArrayBuffer>) => new Float32Array(bytes.slice(58).buffer);
 

@@ -10,6 +10,7 @@ import type { Writer } from '../files/descriptors';
 import type { Scratch } from '../files/file_store';
 import type { RenderLink } from '../render_link';
 import type { Crew } from './crew';
+import { midiScore } from './midi_score';
 import { stemsOf } from './stems';
 import { type Arming, begin, isSame, type Piece, type Samples, type Source, stretchesOf, Take } from './take';
 
@@ -139,6 +140,22 @@ export class Offline {
     await written(writer.close());
     if (!format) throw new Fault(`There are no files of ${bits} bits`);
     return this.engine ? io : noEngine;
+  }
+
+  /** The notes of what is armed. */
+  async writeMidi(writer: Writer): Promise<OfflineStatus> {
+    const { piece } = this;
+    let status: OfflineStatus = noEngine;
+    try {
+      if (piece) {
+        await begin(this.renders, piece);
+        status = await written(writer.write(midiScore(piece, await this.renders.ask('played'))));
+      }
+    } finally {
+      const closed = await written(writer.close());
+      if (status === ok) status = closed;
+    }
+    return status;
   }
 
   async render(frames: number): Promise<OfflineStatus> {

@@ -1,5 +1,14 @@
 /** Messages for outside instruments, as bytes. Channels count from 1. */
-import { type CcControl, type CtrlKind, clampTo, ctrlKind, ctrlOutputAddress, type PadMidi } from '../../../vocabulary';
+import {
+  type CcControl,
+  CTRL_KINDS,
+  CTRL_PARAM_BASES,
+  type CtrlKind,
+  clampTo,
+  ctrlKind,
+  ctrlOutputAddress,
+  type PadMidi,
+} from '../../../vocabulary';
 
 export type Bytes = readonly number[];
 
@@ -48,6 +57,12 @@ export function controlMessages(channel: number, kind: CtrlKind, address: number
     case 'pb':
       return [[status(0xe0, channel), low, high]];
   }
+}
+
+/** One that lanes or modulators move, by its number among the parameters. */
+export function movedControl(channel: number, control: number, value: number): readonly Bytes[] {
+  const kind = [...CTRL_KINDS].reverse().find(({ name }) => control >= CTRL_PARAM_BASES[name])?.name;
+  return kind ? controlMessages(channel, kind, control - CTRL_PARAM_BASES[kind], value) : [];
 }
 
 const isByte = (value: unknown): value is number => typeof value === 'number' && value >= 0 && value <= 127;

@@ -2,15 +2,7 @@
  * Sends what MIDI tracks play to their instruments, and remembers every note that one of them holds: whatever becomes of
  * the track, its device or the music, each is let go where it was begun.
  */
-import {
-  boundMidiDevice,
-  CTRL_KINDS,
-  CTRL_PARAM_BASES,
-  type CtrlKind,
-  type KitId,
-  type Pad,
-  type TrackId,
-} from '../../../vocabulary';
+import { boundMidiDevice, type CtrlKind, type KitId, type Pad, type TrackId } from '../../../vocabulary';
 import type { Departure } from '../../../vocabulary/bridge';
 import type { MidiOut } from '../../sound/transport/notes';
 import {
@@ -19,6 +11,7 @@ import {
   controller,
   controlMessages,
   GLIDE,
+  movedControl,
   noteOff,
   noteOn,
   patchMessages,
@@ -103,10 +96,7 @@ export class Sender {
         return;
       case 'control': {
         const route = this.routeOf(this.padOf(event.track));
-        const kind = [...CTRL_KINDS].reverse().find(({ name }) => event.control >= CTRL_PARAM_BASES[name])?.name;
-        if (!route || !kind) return;
-        const address = event.control - CTRL_PARAM_BASES[kind];
-        this.to(route, controlMessages(route.channel, kind, address, event.value), event.frame);
+        if (route) this.to(route, movedControl(route.channel, event.control, event.value), event.frame);
         return;
       }
       case 'patch':

@@ -58,6 +58,8 @@ export interface NoteTrack {
  */
 export class Outlet {
   midi: MidiOut[] = [];
+  /** Lists the notes of all tracks, as if each had a device. */
+  all = false;
   /** Beat behind a frame, for what leaves as MIDI. */
   beatAt: (frame: number) => number = () => 0;
   private handles = 0;
@@ -88,7 +90,7 @@ export class Outlet {
     leaves = true,
   ): void {
     if (track.machine === 'midi') this.count(track.id, frame, 1);
-    if (track.machine === 'midi' && leaves) {
+    if (this.all || (track.machine === 'midi' && leaves)) {
       this.held.add(handle);
       const glide = (flags & NOTE_FLAG.glide) !== 0;
       this.midi.push({

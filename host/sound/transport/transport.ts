@@ -41,6 +41,16 @@ const MASTER_PULL = 0.04;
 /** Clocks of a quarter note, as all instruments count them. */
 const PULSES = 24;
 
+/** A stretch of the music at one tempo. */
+export interface Pass {
+  /** The exact moment at which it begins, and the frame behind its last. */
+  readonly frame: number;
+  readonly end: number;
+  /** Quarter notes from the top of the whole. */
+  readonly beat: number;
+  readonly bpm: number;
+}
+
 export class Transport {
   readonly clock: Clock;
   readonly outlet: Outlet;
@@ -668,14 +678,18 @@ export class Transport {
     this.play(true);
   }
 
-  /** The length of what is armed, by the same arithmetic that plays it. Uses the transport up. */
-  framesLeft(): number {
-    let end = this.now;
-    while (this.place) {
-      end = this.clock.frameAt(this.place.end);
-      this.moveOn(end);
+  /** The passes of what is armed, by the same arithmetic that plays them. Uses the transport up. */
+  passesLeft(): Pass[] {
+    const passes: Pass[] = [];
+    for (let beat = 0; this.place; ) {
+      const { from, end } = this.place;
+      const frame = this.clock.frameAt(from);
+      const to = this.clock.frameAt(end);
+      passes.push({ frame, end: frameOf(to), beat, bpm: this.clock.bpm });
+      beat += end - from;
+      this.moveOn(to);
     }
-    return frameOf(end);
+    return passes;
   }
 
   // What the page sees

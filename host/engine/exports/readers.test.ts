@@ -1,0 +1,123 @@
+/** What the app exports, as other programs read it. `npm test` installs them where it may. */
+import { spawnSync } from 'node:child_process';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, expect, test } from 'vitest';
+import { desk, song } from '../../../tests/fixtures/export_desk';
+import { cells, note, project, step } from '../../sound/transport/fixture';
+
+const folder = mkdtempSync(join(tmpdir(), 'export-'));
+afterAll(() => rmSync(folder, { recursive: true }));
+
+function stored(name: string, bytes: Uint8Array): string {
+  const file = join(folder, name);
+  writeFileSync(file, bytes);
+  return file;
+}
+
+/** Null where the program is not installed. */
+function told(program: string, ...args: string[]): { said: string; warned: string; status: number | null } | null {
+  const { error, stdout, stderr, status } = spawnSync(program, args, { encoding: 'utf8', maxBuffer: 2 ** 26 });
+  return error ? null : { said: stdout.trim(), warned: stderr.trim(), status };
+}
+
+const lacks = (program: string) => {
+  const missing = told(program, '--version') === null;
+  if (missing) console.log(`${program} is not installed: nobody else reads these files here.`);
+  return missing;
+};
+
+test.skipIf(lacks('sox'))('sox reads files of every rate and depth to their last frame', async () => {
+  const written = [];
+  for (const rate of [44100, 48000, 96000]) {
+    for (const bits of [16, 24, 32]) {
+      const { body, bytes } = await desk(() => null).file(song, ['armPattern', 'pat1', 'pad1'], {
+        rate,
+        bits,
+        tail: false,
+      });
+      const coded = bits === 32 ? 'Floating Point PCM' : 'Signed Integer PCM';
+      written.push({ file: stored(`${rate}-${bits}.wav`, bytes), facts: [rate, bits, 2, body, coded].join() });
+    }
+  }
+  const files = written.map(({ file }) => file);
+  const facts = ['-r', '-b', '-c', '-s', '-e'].map((flag) => told('soxi', flag, ...files)?.said.split('\n') ?? []);
+  expect(files.map((_, at) => facts.map((one) => one[at]).join())).toEqual(written.map(({ facts }) => facts));
+  for (const file of files) expect(told('sox', '-V2', file, '-n')).toEqual({ said: '', warned: '', status: 0 });
+});
+
+/** Each line: track, tick, kind, channel, number, value. */
+function lines(bytes: Uint8Array): string[][] {
+  const dump = told('midicsv', stored('notes.mid', bytes));
+  expect(dump).toMatchObject({ status: 0, warned: '' });
+  return dump?.said.split('\n').map((line) => line.split(', ')) ?? [];
+}
+
+test.skipIf(lacks('midicsv'))('a MIDI file holds the notes of the grid', async () => {
+  const document = project({
+    kits: {
+      kit1: {
+        pad1: { padType: 'drum' },
+        pad2: { padType: 'poly', pitchMode: 'noteTranspose' },
+        pad3: { padType: 'midi' },
+      },
+    },
+    patterns: [
+      {
+        bpm: 130,
+        tracks: {
+          pad1: { cells: cells(16, { 0: step([36]), 6: step([36]) }) },
+          pad2: { steps: 12, cells: cells(12, { 3: step([60, 64].map((pitch) => note(pitch, { length: 2 }))) }) },
+          pad3: { cells: cells(16, { 15: step([note(50, { length: 4 })]) }) },
+        },
+      },
+    ],
+    song: [{ repeats: 2 }, { transpose: 5, bpm: 87.5, beats: 2 }],
+  });
+  const { code, bytes } = await desk(() => null).midi(document, ['armSong']);
+  const read = lines(bytes);
+  expect(code).toBe(0);
+  expect(read[0]).toEqual(['0', '0', 'Header', '1', '4', '960']);
+  const notes = (track: number) =>
+    read
+      .filter(([of, , kind]) => kind.startsWith('Note_') && Number(of) === track)
+      .map(([, tick, kind, channel, pitch]) => `${tick} ${kind === 'Note_on_c' ? '+' : '-'}${pitch} on ${channel}`)
+      .sort();
+  const beat = 960;
+  const played = (channel: number, cells: number, notes: readonly (readonly [at: number, pitch: number])[]) =>
+    notes
+      .flatMap(([at, pitch]) => [`${at * beat} +${pitch}`, `${at * beat + cells * 240} -${pitch}`])
+      .map((line) => `${line} on ${channel}`)
+      .sort();
+  expect(notes(2)).toEqual(
+    played(
+      9,
+      1,
+      [0, 1.5, 4, 5.5, 8, 9.5].map((at) => [at, 36]),
+    ),
+  );
+  // Twelve cells in four beats, and a row that lies five semitones higher.
+  const chords = [
+    [1, 60],
+    [1, 64],
+    [5, 60],
+    [5, 64],
+    [9, 65],
+    [9, 69],
+  ] as const;
+  expect(notes(3)).toEqual(played(0, 8 / 3, chords));
+  // The last one would ring into the row that cuts it short.
+  expect(notes(4)).toEqual(
+    played(0, 4, [
+      [3.75, 50],
+      [7.75, 50],
+    ]),
+  );
+  expect(read.filter(([, , kind]) => kind === 'Tempo').map(([, tick, , micros]) => [tick, micros])).toEqual([
+    ['0', '461538'],
+    [`${8 * beat}`, '685714'],
+  ]);
+  const ends = read.filter(([, , kind]) => kind === 'End_track').map(([, tick]) => tick);
+  expect(new Set(ends)).toEqual(new Set([`${10 * beat}`]));
+});
