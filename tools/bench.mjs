@@ -72,6 +72,7 @@ await inPage('voice form', async (page) => (await importTs('tools/bench/voice.ts
 await inPage('modulators', async (page) => (await importTs('tools/bench/modulators.ts')).benchModulators(page));
 await inPage('curves', async (page) => (await importTs('tools/bench/curves.ts')).benchCurves(page));
 await inPage('files', async (page) => (await importTs('tools/bench/files.ts')).benchFiles(page));
+await inPage('exports', async (page) => (await importTs('tools/bench/exports.ts')).benchExports(page));
 
 await browser.close();
 server.close();

@@ -20,7 +20,7 @@ function ticksOf({ passes, rate }: Played): (frame: number) => number {
       if (passes[middle].frame <= frame) low = middle;
       else high = middle;
     }
-    const { frame: start, beat, bpm } = passes[low];
+    const { frame: start, beat, bpm } = passes[low] ?? { frame: 0, beat: 0, bpm: 120 };
     return Math.max(0, Math.round((beat + ((frame - start) * bpm) / 60 / rate) * TICKS));
   };
 }
