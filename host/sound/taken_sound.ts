@@ -32,10 +32,26 @@ export interface TakenSound extends ReadSound {
 
 /** Samples that are worked on at a time. */
 const PIECE = 2 ** 18;
+/** Pieces that are hashed side by side. */
+const AT_ONCE = 8;
+
+/** Bytes that are fetched at a time, the next while these are worked on: each look into a file costs a way of its own. */
+const FETCHED = 2 ** 23;
 
 export async function* piecesOf(bytes: Bytes, step: number): AsyncGenerator<Uint8Array<ArrayBuffer>> {
-  for (let at = 0; at < bytes.size; at += step) {
-    yield new Uint8Array(await bytes.slice(at, Math.min(bytes.size, at + step)).arrayBuffer());
+  const length = step * Math.max(1, Math.floor(FETCHED / step));
+  const fetched = (at: number) => {
+    const part = at < bytes.size ? bytes.slice(at, Math.min(bytes.size, at + length)).arrayBuffer() : null;
+    // Whoever stops reading has no use for its fault either.
+    part?.catch(() => {});
+    return part;
+  };
+  for (let next = fetched(0), at = length; next; at += length) {
+    const part = await next;
+    next = fetched(at);
+    for (let from = 0; from < part.byteLength; from += step) {
+      yield new Uint8Array(part, from, Math.min(step, part.byteLength - from));
+    }
   }
 }
 
@@ -44,15 +60,17 @@ export async function soundHash(
   audio: Bytes,
   digest: Tools['digest'],
 ): Promise<string> {
-  const digests = [new Uint8Array(new Float64Array([rate, channels]).buffer)];
+  const making: Promise<ArrayBuffer>[] = [];
   for await (const piece of piecesOf(audio, PIECE * BYTES_PER_SAMPLE[format])) {
-    digests.push(new Uint8Array(await digest(new Uint8Array(decodedPcm(piece, format).buffer))));
+    making.push(digest(new Uint8Array(decodedPcm(piece, format).buffer)));
+    await making[making.length - AT_ONCE];
   }
-  const all = new Uint8Array(digests.reduce((length, part) => length + part.length, 0));
+  const digests = [new Float64Array([rate, channels]).buffer, ...(await Promise.all(making))];
+  const all = new Uint8Array(digests.reduce((length, part) => length + part.byteLength, 0));
   let at = 0;
   for (const part of digests) {
-    all.set(part, at);
-    at += part.length;
+    all.set(new Uint8Array(part), at);
+    at += part.byteLength;
   }
   return Array.from(new Uint8Array(await digest(all)), (byte) => byte.toString(16).padStart(2, '0')).join('');
 }

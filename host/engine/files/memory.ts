@@ -18,7 +18,7 @@ export function blobReader(blob: Blob): Reader {
   };
 }
 
-const PIECE = 2 ** 20;
+const PIECE = 2 ** 23;
 
 /** A stretch of a file where other threads can read it too. Each piece is the browser's as soon as it is read. */
 export async function blobOf(reader: Reader, from = 0, length = reader.size - from): Promise<Blob> {
