@@ -20,8 +20,8 @@ export const FOUNDRY: KitSheet = {
   sounds: [
     cast('Kick', 'Hammer Kick', { osc1Freq: 49, voiceDecay: 0.26, gain: 0.66 }),
     cast('Snare', 'Gated Hall Snare', { gain: 0.9 }),
-    cast('Hat', 'Tin Tick', { pan: 0.3, gain: 0.35 }),
-    cast('Open Hat', 'Sizzling Half-Open', { pan: -0.25, gain: 0.57 }),
+    cast('Hat', 'Tin Tick', { pan: 0.3, gain: 0.27 }),
+    cast('Open Hat', 'Sizzling Half-Open', { pan: -0.25, gain: 0.91 }),
     // The bell plays the tune that the patterns have for a wood.
     cast('Wood', 'Copper Cowbell', {
       pitchMode: 'noteTranspose',
@@ -47,7 +47,7 @@ export const FOUNDRY: KitSheet = {
       padCompThreshold: -25,
       padCompAttack: 0.003,
       padCompRelease: 0.14,
-      gain: 0.21,
+      gain: 0.23,
     }),
     cast('Keys', 'Funky Strut', {
       voiceDecay: 0.3,
@@ -60,7 +60,7 @@ export const FOUNDRY: KitSheet = {
       arpLength: 8,
       delaySend: 0.22,
       reverbSend: 0.12,
-      gain: 1.2,
+      gain: 1.4,
     }),
   ],
   duckedBy: { Bass: 'Kick', Pad: 'Kick' },
