@@ -7,6 +7,11 @@ declare module '*?url' {
   const url: string;
   export default url;
 }
+/** A text of the guide, as markup. */
+declare module '*.md' {
+  const markup: string;
+  export default markup;
+}
 declare module '*?raw' {
   const text: string;
   export default text;

@@ -35,8 +35,7 @@ export function brokenRules() {
       const [room, allowed] = ROOMS.find(([name]) => inside(file, name));
       const text = readFileSync(join(root, file), 'utf8');
       for (const [, , type, from] of text.matchAll(IMPORT)) {
-        const byUrl = from.endsWith('?worker&url') || from.endsWith('?url') || from.endsWith('?raw');
-        if (byUrl) continue;
+        if (/(\?worker&url|\?url|\?raw|\.md)$/.test(from)) continue;
         if (!from.startsWith('.')) {
           broken.push(`${file}: imports the package "${from}"; the product depends on nothing`);
           continue;

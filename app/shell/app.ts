@@ -35,6 +35,7 @@ import type { AppMainArea } from '../grid/app_main_area';
 import type { AppNoteRoads } from '../grid/app_note_roads';
 import type { AppStepEdits } from '../grid/app_step_edits';
 import type { RibbonKeyboard } from '../grid/ribbon_keyboard';
+import type { AppQuickStart } from '../guide/app_quick_start';
 import type { AppAudio } from '../lifecycle/app_audio';
 import type { AppBootDialogs } from '../lifecycle/app_boot_dialogs';
 import type { AppHealth } from '../lifecycle/app_health';
@@ -111,7 +112,6 @@ import type { AppViews } from './app_views';
 import { type viewFields as Fields, viewFields } from './fields';
 import { FILE_EXT, FILE_FOLDER_KINDS, FILE_MIME, FILE_NOUN, FILE_PRESETS, voiceNameFromFile } from './file_kinds';
 import { HeldKeyMap } from './held_keys';
-import type { AppLater } from './later';
 import { incidentSentence, incidentWhen, pinWhen, reportContainsLine } from './wording';
 
 declare global {
@@ -208,7 +208,6 @@ export interface PelmatraApp
     AppViews,
     AppDialogs,
     AppPage,
-    AppLater,
     AppAudio,
     AppHealth,
     AppPersistence,
@@ -216,6 +215,7 @@ export interface PelmatraApp
     AppReportDialog,
     AppRecovery,
     AppBootDialogs,
+    AppQuickStart,
     AppFiles,
     AppProjects,
     AppVoiceFiles,
