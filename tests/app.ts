@@ -1,6 +1,7 @@
 /** Opens the built app in Chromium as a person would: with fingers, at a size, on a fresh profile. */
 import { type Browser, type BrowserContext, chromium, type Page } from 'playwright-core';
 import { afterAll, afterEach, inject } from 'vitest';
+import { passQuickStart } from './quick_start';
 
 let browser: Promise<Browser> | undefined;
 
@@ -45,6 +46,8 @@ export interface OpenOptions {
   /** Runs in the page before any script of it. */
   before?: () => void;
   context?: BrowserContext;
+  /** Leaves it to the app to offer its quick start. */
+  quickStart?: boolean;
 }
 
 /** The app's workers begin with this code. */
@@ -66,6 +69,7 @@ export async function openApp(options: OpenOptions = {}): Promise<Opened> {
   page.on('console', (message) => {
     if (message.type() === 'error') errors.push(message.text());
   });
+  if (!options.quickStart) await passQuickStart(page);
   if (options.before) await page.addInitScript(options.before);
   await page.goto(inject('origin'));
   return { page, context, errors };

@@ -2,6 +2,7 @@
 
 import type { Browser, Page } from 'playwright-core';
 import type { PelmatraApp } from '../../app/shell/app';
+import { passQuickStart } from '../../tests/quick_start';
 
 declare const app: PelmatraApp;
 declare const arrivals: number[];
@@ -20,6 +21,7 @@ export async function openDemo(browser: Browser, url: string): Promise<Page> {
   const context = await browser.newContext({ viewport: { width: 915, height: 412 }, hasTouch: true });
   const page = await context.newPage();
   await page.addInitScript(listenBesideTheAudioThread);
+  await passQuickStart(page);
   await page.goto(url);
   await page.waitForSelector('.seq-step');
   return page;

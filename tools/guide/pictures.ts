@@ -5,6 +5,7 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Browser, Locator, Page } from 'playwright-core';
 import type { PelmatraApp } from '../../app/shell/app';
+import { passQuickStart } from '../../tests/quick_start';
 import { type Fingers, touch } from '../../tests/touch';
 
 declare const app: PelmatraApp;
@@ -199,8 +200,8 @@ const PICTURES: Readonly<Record<string, Picture>> = {
       await page.waitForTimeout(800);
       const { x, y } = await box(page.locator('.seq-pad-btn').nth(1));
       return (
-        place(await cut({ x: x - 2, y: y - 2, width: 166, height: 77 }), 0, 0, 580) +
-        marks(caption('Mute', 545, 82, 46, 'end'), caption('Solo', 545, 214, 46, 'end'))
+        place(await cut({ x: x - 2, y: y - 2, width: 86, height: 77 }), 0, 0, 301) +
+        marks(caption('Muted', 340, 84, 46, 'start'), caption('Solo', 340, 218, 46, 'start'))
       );
     },
   },
@@ -268,7 +269,7 @@ const PICTURES: Readonly<Record<string, Picture>> = {
 async function stage(browser: Browser, url: string, screen: keyof typeof SIZES): Promise<Stage> {
   const context = await browser.newContext({ viewport: SIZES[screen], hasTouch: true, deviceScaleFactor: 3 });
   const page = await context.newPage();
-  await page.addInitScript(() => sessionStorage.setItem('pelmatra.quickStartOffered', '1'));
+  await passQuickStart(page);
   await page.goto(url);
   await page.waitForSelector('#steps-area:not(.steps-area-pending) .seq-step');
   await page.waitForTimeout(500);

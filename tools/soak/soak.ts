@@ -4,6 +4,7 @@
 import { availableParallelism, loadavg } from 'node:os';
 import type { Browser, Page } from 'playwright-core';
 import type { PelmatraApp } from '../../app/shell/app';
+import { passQuickStart } from '../../tests/quick_start';
 import { type Fingers, touch } from '../../tests/touch';
 import { type Held, watch } from './watch';
 
@@ -115,6 +116,7 @@ export async function soak(browser: Browser, url: string, minutes: number, seed:
   page.on('console', (message) => {
     if (message.type() === 'error') faults.push(message.text());
   });
+  await passQuickStart(page);
   await page.goto(url);
   await page.waitForSelector('.seq-step');
   const fingers = await touch(page);
