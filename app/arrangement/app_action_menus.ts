@@ -3,7 +3,6 @@
 
 import type { PatternId, TrackId } from '../../vocabulary';
 import { installMixin, type PelmatraApp } from '../shell/app';
-import { isBuilt } from '../shell/later';
 import {
   addDialogButtons,
   arrowsMoveFocus,
@@ -90,7 +89,7 @@ export class AppActionMenus {
         label: 'Transpose…',
         run: () => this._transposeTrackDialog(pattern, track).then(redraw),
       },
-      isBuilt('_randomizeStepsDialog') && {
+      {
         icon: 'sequencer',
         label: 'Randomize…',
         run: () => this._randomizeStepsDialog(pattern, track).then(redraw),
@@ -117,7 +116,7 @@ export class AppActionMenus {
         disabled: isMidi,
         run: () => this._normalizeVoiceLevel(track),
       },
-      isBuilt('_randomizeSoundDialog') && {
+      {
         icon: 'sequencer',
         label: 'Randomize sound…',
         disabled: isMidi,

@@ -5,7 +5,6 @@ import { clampTo } from '../../vocabulary';
 import type { PelmatraApp } from '../shell/app';
 import { SHORT_EDGE_MARGIN_MAX } from '../shell/app_shell';
 import { DEFAULT_ORIENTATION, type OrientationMode } from '../shell/fields';
-import { isBuilt } from '../shell/later';
 
 export function applicationSection(view: PelmatraApp, screen: HTMLElement): void {
   const section = view._settingsSection(screen, 'Application');
@@ -64,12 +63,10 @@ export function uiSection(view: PelmatraApp, screen: HTMLElement): void {
   view._settingsCheck(section, tracker, 'tracker-layout', view._trackerLayoutFlag, (on) =>
     view._setTrackerLayoutFlag(on),
   );
-  if (isBuilt('_openQuickStartDialog')) {
-    view._settingsCheck(section, 'Show quick help on start', 'show-quick-start', !view.hideQuickStart, (on) => {
-      view.hideQuickStart = !on;
-      view._savePrefs();
-    });
-  }
+  view._settingsCheck(section, 'Show quick help on start', 'show-quick-start', !view.hideQuickStart, (on) => {
+    view.hideQuickStart = !on;
+    view._savePrefs();
+  });
   view._settingsCheck(section, 'Show a ± key in number dialogs', 'ui-sign-key', view.signKey, (on) => {
     view.signKey = on;
     view._savePrefs();
