@@ -1,13 +1,16 @@
 /** A musician brings a sound in, hears it, trims and loops it with the fingers, and finds it again. */
+import { readFile } from 'node:fs/promises';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import type { PelmatraApp } from '../../app/shell/app';
 import { WAV_RATE, wavFile } from '../../tools/presets/wav';
-import type { OpenOptions } from '../app';
+import { type OpenOptions, openApp } from '../app';
 import { openSynth } from '../synth';
 import { middleOf } from '../touch';
 
 declare const app: PelmatraApp;
+
+const READY = '#steps-area:not(.steps-area-pending) .seq-pad-row';
 
 /** A steady tone whose cycle is 100 frames long. */
 const tone = (seconds: number, gain = 0.8) =>
@@ -80,7 +83,7 @@ test('a sound is heard before it is picked, trimmed and looped by hand, undone, 
   await expect.poll(() => shown(page, 'osc1End')).toBeCloseTo(frame / 2 / WAV_RATE);
 
   await page.reload();
-  await page.waitForSelector('#steps-area:not(.steps-area-pending) .seq-pad-row');
+  await page.waitForSelector(READY);
   await page.evaluate(() => {
     app._padSidebarTabByTrack.set(app._trackIdAt(0)!, 'voice');
     app._selectPad(app._trackIdAt(0)!);
@@ -153,6 +156,40 @@ test('two files of one audio are one sound, and each oscillator keeps the name i
   await fingers.tap(page.locator('#undo-btn'));
   await expect.poll(names).toEqual(['Mine.wav', 'Yours.wav']);
   expect(errors).toEqual([]);
+});
+
+test('a project takes its sound along in its file, to a browser that never heard it', async () => {
+  const { page, press, bring, errors } = await openSampler('laptop', 'Sample');
+  await bring(1, 'Hum.wav', wavFile([tone(0.5)]));
+  /** One note of the first track, rendered. */
+  const heard = (on: Page) =>
+    on.evaluate(async () => {
+      const picture = await AudioEnginePlugin!.previewRender!(48000, app._trackIdAt(0)!, 60, 0.8);
+      return JSON.stringify(picture, (_key, value) =>
+        ArrayBuffer.isView(value) ? [...(value as Float32Array)] : value,
+      );
+    });
+  const before = await heard(page);
+  await page.evaluate(() => void app._fileExport());
+  await page.fill('.fb-name-field', 'Travels');
+  await press('Save');
+  await page.waitForSelector('.fb-overlay', { state: 'detached' });
+  await page.evaluate(() => void app._fileImport());
+  const [download] = await Promise.all([page.waitForEvent('download'), page.tap('.fb-get')]);
+
+  const other = await openApp({ size: 'laptop' });
+  await other.page.waitForSelector(READY);
+  await other.page.evaluate(() => {
+    Object.assign(globalThis, { old: true });
+    void app._fileImport();
+  });
+  const buffer = await readFile(await download.path());
+  await other.page.setInputFiles('input[type=file]', { name: 'Travels.pelmatra-project', mimeType: '', buffer });
+  await other.page.locator('.fb-row').first().tap();
+  await other.page.locator('.fb-panel .knob-dialog-ok').tap();
+  await other.page.waitForFunction(() => !('old' in globalThis) && 'app' in globalThis && app._trackIdAt(0));
+  await expect.poll(() => heard(other.page)).toBe(before);
+  expect([...errors, ...other.errors]).toEqual([]);
 });
 
 test('the editor turns with the screen, and a finger that holds Play never leaves it sounding', async () => {
