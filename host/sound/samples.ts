@@ -61,6 +61,11 @@ function mirrorEnds(copy: Float32Array): void {
 
 /** Octaves above its own pitch up to which a sound is played without anything folding back, and one. */
 const COPIES = 8;
+/**
+ * Frames from which on a recording has no copies: they would double what already fills a phone's memory, and nobody
+ * plays minutes of music octaves up.
+ */
+const LONG = 2 ** 23;
 /** A single cycle would lose its edges in copies at a lower rate. */
 const SHORT = 1024;
 
@@ -88,9 +93,11 @@ export function paddedChannel(frames: number): Float32Array<ArrayBuffer> {
 
 /** Makes a sound of one or two filled channels, in steps. */
 export function* makingSound(padded: readonly Float32Array[], rate: number, most = COPIES): Generator<void, Sound> {
-  const left = yield* copying(padded[0], most);
-  const right = padded.length > 1 ? yield* copying(padded[1], most) : null;
-  return { rate, frames: padded[0].length - 2 * SOUND_PAD, left, right };
+  const frames = padded[0].length - 2 * SOUND_PAD;
+  const copies = frames < LONG ? most : 1;
+  const left = yield* copying(padded[0], copies);
+  const right = padded.length > 1 ? yield* copying(padded[1], copies) : null;
+  return { rate, frames, left, right };
 }
 
 /** From one or two decoded channels; any further ones are left out. */
