@@ -1,4 +1,4 @@
-// The demo as a song of two minutes: how much faster than it sounds it becomes a file, alone and as stems; and what an hour
+// The demo as a song of a minute: how much faster than it sounds it becomes a file, alone and as stems; and what an hour
 // of music takes in memory.
 
 import { readFileSync } from 'node:fs';
@@ -76,7 +76,7 @@ async function memoryOf(page: Page): Promise<number> {
 
 export async function benchExports(page: Page): Promise<{ name: string; value: string; aim: string }[]> {
   const times = ({ music, seconds }: Done) => `${(music / seconds).toFixed(1)} x real time`;
-  await arrange(page, 120, false);
+  await arrange(page, 60, false);
   const mix = await exported(page, false);
   const stems = await exported(page, true);
 

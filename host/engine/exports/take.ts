@@ -78,14 +78,18 @@ export class Take {
     this.aside = await this.room(body * FRAME_BYTES);
     let end = 0;
     let quiet = false;
+    let kept = Promise.resolve();
     for (const frames of stretchesOf(body + most)) {
       if (this.over || (quiet && this.frames >= body)) break;
       const stretch = await link.ask('render', frames);
       if (stretch.heard > 0) end = this.frames + stretch.heard;
       this.frames += stretch.left.length;
       quiet = stretch.quiet;
-      await this.putAside(stretch);
+      // The next stretch is rendered meanwhile.
+      await kept;
+      kept = this.putAside(stretch);
     }
+    await kept;
     void link.ask('close');
     await this.aside?.writer.close().catch(() => this.forget());
     // Who has put nothing aside has nothing to wait for.
