@@ -10,7 +10,7 @@ const FRAMES_A_BEAT = 24000;
 
 /** Two tracks at 120 beats a minute, and a song of one row that plays them for so many passes. */
 async function openMusic(repeats: number) {
-  const opened = await openGrid('phone', 16, [0, 1], [6, 2]);
+  const opened = await openGrid('phone', 16, [0, 1], [14, 2]);
   await opened.page.evaluate(async (passes) => {
     const send = (edit: object) => new Promise((done) => app.engine.applyEdit(JSON.stringify(edit), done));
     await send({ op: 'setSlotPatternBeats', slot: app._viewPattern, beats: 4 });
