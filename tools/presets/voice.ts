@@ -31,7 +31,7 @@ export async function voiceStore({ tables = {}, ...voice }: Voice): Promise<Voic
     const { audio, cycle, hash, shape } = sound;
     await sounds.keep({ ...shape, hash, at: 0 }, audio);
     const place = Number(oscillator) as 1 | 2 | 3 | 4;
-    store.land((project) => withPickedSound(project, track, place, { hash, name }, cycle ?? undefined));
+    store.land((project) => withPickedSound(project, track, place, { hash, name: `${name}.wav` }, cycle ?? undefined));
   }
   return { store, track, sounds };
 }

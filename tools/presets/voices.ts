@@ -25,17 +25,17 @@ function alone(name: string, gain: number, params: ParamMap = {}): Voice {
 }
 
 export const VOICES: { readonly [folder: string]: readonly Voice[] } = {
-  Basses: [alone('Bass', 0.31), ...basses],
+  Basses: [alone('Bass', 0.35), ...basses],
   Choirs: choirs,
-  Hats: [alone('Hat', 1), alone('Open Hat', 0.44), ...hats],
+  Hats: [alone('Hat', 0.86), alone('Open Hat', 0.37), ...hats],
   Keys: [alone('Keys', 0.45, { arpEnabled: 0, voiceDecay: 1.2 }), ...keys],
-  Kicks: [alone('Kick', 0.44), ...kicks],
+  Kicks: [alone('Kick', 0.51), ...kicks],
   Leads: [alone('Lead', 0.28), ...leads],
   Mallets: mallets,
-  Pads: [alone('Pad', 0.41), ...pads],
-  Percussion: [alone('Wood', 0.9, { voiceDecay: 0.22 }), alone('Shaker', 1.3), ...percussion],
+  Pads: [alone('Pad', 0.39), ...pads],
+  Percussion: [alone('Wood', 0.78, { voiceDecay: 0.22 }), alone('Shaker', 1.1), ...percussion],
   Plucks: plucks,
-  Snares: [alone('Snare', 0.64), ...snares],
+  Snares: [alone('Snare', 0.71), ...snares],
   Textures: textures,
   Toms: toms,
 };

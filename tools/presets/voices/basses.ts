@@ -26,7 +26,7 @@ const sub: Voice = {
     voiceRelease: 0.07,
     legato: true,
     portamentoTime: 0.06,
-    gain: 0.16,
+    gain: 0.19,
   },
   envs: [{ target: 'osc2Fold', depth: 0.45, attack: 0.001, decay: 0.3, sustain: 0.1, release: 0.1, velocity: 0.8 }],
 };
@@ -56,7 +56,7 @@ const squelch: Voice = {
     voiceRelease: 0.05,
     legato: true,
     portamentoTime: 0.055,
-    gain: 0.46,
+    gain: 0.52,
   },
   envs: [
     { target: 'filterFreq', depth: 0.42, attack: 0.002, decay: 0.24, sustain: 0.05, release: 0.08, velocity: 0.85 },
@@ -95,7 +95,7 @@ const growl: Voice = {
     voiceSustain: 0.85,
     voiceRelease: 0.12,
     portamentoTime: 0.08,
-    gain: 0.21,
+    gain: 0.24,
   },
   envs: [{ target: 'filter2Freq', depth: 0.2, attack: 0.08, decay: 0.9, sustain: 0.4, release: 0.2, velocity: 0.9 }],
   lfos: [
@@ -130,7 +130,7 @@ const upright: Voice = {
     voiceEnvCurve: 0.2,
     voiceRelease: 0.12,
     portamentoTime: 0.04,
-    gain: 0.54,
+    gain: 0.61,
   },
   envs: [
     { target: 'osc1Gain', depth: 0.9, attack: 0.002, decay: 0.03, sustain: 0, release: 0.01, velocity: 0.3 },
@@ -162,7 +162,7 @@ const metal: Voice = {
     voiceSustain: 0.55,
     voiceRelease: 0.08,
     portamentoTime: 0.04,
-    gain: 0.3,
+    gain: 0.34,
   },
   envs: [
     { target: 'osc2ModDepth', depth: 0.65, attack: 0.001, decay: 0.4, sustain: 0.2, release: 0.1, velocity: 0.9 },

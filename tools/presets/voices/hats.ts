@@ -33,7 +33,7 @@ const tick: Voice = {
     clickTone: 0.8,
     clickVar: 0.4,
     chokeGroup: 1,
-    gain: 0.5,
+    gain: 0.47,
   },
 };
 
@@ -68,7 +68,7 @@ const sizzle: Voice = {
     voiceDecay: 0.34,
     voiceEnvCurve: 0.15,
     chokeGroup: 1,
-    gain: 1.2,
+    gain: 1,
   },
   envs: [{ target: 'filterFreq', depth: 0.08, attack: 0.001, decay: 0.2, sustain: 0, release: 0.1, velocity: 1 }],
 };
@@ -111,7 +111,7 @@ const crash: Voice = {
     voiceHold: 0.05,
     voiceDecay: 2.2,
     voiceEnvCurve: 0.05,
-    gain: 0.51,
+    gain: 0.43,
   },
   envs: [{ target: 'filter2Freq', depth: -0.16, attack: 1.4, decay: 4, sustain: 1, release: 1 }],
 };

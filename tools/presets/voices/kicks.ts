@@ -28,7 +28,7 @@ const subKick: Voice = {
     clickFreq: 1500,
     clickTone: 0.2,
     retriggerMode: true,
-    gain: 0.48,
+    gain: 0.55,
   },
 };
 
@@ -61,7 +61,7 @@ const clubKick: Voice = {
     clickTone: 0.7,
     clickSend: 'direct',
     retriggerMode: true,
-    gain: 0.51,
+    gain: 0.59,
   },
 };
 
@@ -99,7 +99,7 @@ const boxKick: Voice = {
     clickFreq: 2200,
     clickVar: 0.35,
     retriggerMode: true,
-    gain: 0.61,
+    gain: 0.7,
   },
 };
 
@@ -130,7 +130,7 @@ const hammerKick: Voice = {
     clickDecay: 0.012,
     clickTone: 0.2,
     retriggerMode: true,
-    gain: 0.46,
+    gain: 0.53,
   },
 };
 

@@ -35,7 +35,7 @@ const conga: Voice = {
     clickDecay: 0.007,
     clickTone: 0.35,
     clickVar: 0.4,
-    gain: 0.64,
+    gain: 0.55,
   },
 };
 
@@ -65,7 +65,7 @@ const cowbell: Voice = {
     clickLevel: 0.3,
     clickFreq: 2400,
     clickVar: 0.2,
-    gain: 0.87,
+    gain: 0.75,
   },
 };
 

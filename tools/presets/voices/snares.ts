@@ -32,7 +32,7 @@ const rimshot: Voice = {
     clickFreq: 2600,
     clickTone: 0.6,
     clickVar: 0.25,
-    gain: 1.7,
+    gain: 1.9,
   },
 };
 
@@ -63,7 +63,7 @@ const clap: Voice = {
     clickDecay: 0.012,
     clickTone: 0.75,
     clickVar: 0.3,
-    gain: 2.1,
+    gain: 2.3,
   },
   envs: [
     {
@@ -118,7 +118,7 @@ const hallSnare: Voice = {
     clickLevel: 0.5,
     clickFreq: 3200,
     clickDecay: 0.01,
-    gain: 0.75,
+    gain: 0.83,
   },
 };
 

@@ -32,7 +32,7 @@ const radio: Voice = {
     voiceRelease: 1.5,
     delaySend: 0.3,
     reverbSend: 0.35,
-    gain: 1.4,
+    gain: 1.2,
   },
   lfos: [
     { target: 'filterFreq', speed: 3.7, wave: 'drift', depth: 0.2 },
@@ -83,7 +83,7 @@ const stars: Voice = {
     padCompRatio: 4,
     padCompAttack: 0.001,
     padCompRelease: 0.12,
-    gain: 2.1,
+    gain: 1.9,
   },
   lfos: [
     { target: 'osc1Scan', speed: 6.1, wave: 'triangle', depth: 0.3 },
@@ -133,7 +133,7 @@ const engine: Voice = {
     padCompRatio: 5,
     padCompAttack: 0.02,
     padCompRelease: 0.3,
-    gain: 2.9,
+    gain: 2.6,
   },
   lfos: [
     { target: 'filter2Freq', syncToClock: true, syncDiv: '1/8', wave: 'saw', depth: -0.09 },

@@ -29,7 +29,7 @@ const round: Voice = {
     clickLevel: 0.3,
     clickFreq: 1400,
     clickVar: 0.2,
-    gain: 0.37,
+    gain: 0.4,
   },
 };
 
@@ -64,7 +64,7 @@ const skin: Voice = {
     clickDecay: 0.01,
     clickTone: 0.1,
     clickVar: 0.3,
-    gain: 0.53,
+    gain: 0.57,
   },
 };
 
@@ -93,7 +93,7 @@ const laser: Voice = {
     voiceHold: 0.04,
     voiceDecay: 0.3,
     voiceEnvCurve: 0.3,
-    gain: 0.57,
+    gain: 0.62,
   },
 };
 
