@@ -32,6 +32,7 @@ await page.evaluate(async () => {
   await app._refreshed();
   const pad = app._trackIdAt(app._trackCount - 1);
   await send('setSlotBpm', { slot, bpm: 120 });
+  await send('setSlotChainMode', { slot, mode: 'repeat' });
   for (let step = 0; step < 16; step++) await send('createStep', { slot, pad, step, span: 1, velocity: 1 });
   app._midiRigPatch({ midiOutputId: 'midi:Synth' });
   const follows = { stableId: 'midi:Synth', sendClock: true, sendTransport: true, delayMs: 0 };
@@ -53,14 +54,11 @@ const breaks = await page.evaluate(() => new Promise((done) => AudioEnginePlugin
 await browser.close();
 server.close();
 
-/** Distances from evenly spaced moments. The sound card's clock and the page's do not run at quite the same pace. */
-function distances(times) {
-  const middle = (times.length - 1) / 2;
-  const mean = times.reduce((sum, time) => sum + time, 0) / times.length;
-  const weight = times.reduce((sum, _, n) => sum + (n - middle) ** 2, 0);
-  const pace = times.reduce((sum, time, n) => sum + (n - middle) * (time - mean), 0) / weight;
-  return { pace, off: times.map((time, n) => Math.abs(time - mean - (n - middle) * pace)) };
-}
+const figures = (off) => {
+  const sorted = off.toSorted((a, b) => a - b);
+  const at = (share) => sorted[Math.min(sorted.length - 1, Math.floor(share * sorted.length))].toFixed(3);
+  return `worst ${at(1)} ms, 99th ${at(0.99)} ms, middle ${at(0.5)} ms`;
+};
 
 for (const [name, status, every] of [
   ['notes', 0x90, SIXTEENTH],
@@ -69,10 +67,13 @@ for (const [name, status, every] of [
   // What a Play sends at once cannot be early.
   const mine = sent.filter(({ bytes }) => (bytes[0] & (status < 0xf0 ? 0xf0 : 0xff)) === status).slice(24);
   const late = mine.filter(({ due, at }) => due <= at).length;
-  const { pace, off } = distances(mine.map(({ due }) => due));
-  const sorted = off.sort((a, b) => a - b);
-  const at = (share) => sorted[Math.min(sorted.length - 1, Math.floor(share * sorted.length))].toFixed(3);
-  const found = `worst ${at(1)} ms, 99th ${at(0.99)} ms, middle ${at(0.5)} ms; ${late} too late to be timed`;
-  console.log(`${name}: ${mine.length} at ${pace.toFixed(3)} ms (${every.toFixed(3)}): ${found}`);
+  // Where the sound breaks off, the music itself comes later from then on: that is one step, not a shift of all that follow.
+  const steps = mine.slice(1).map((one, n) => ({
+    off: Math.abs(one.due - mine[n].due - every),
+    inTime: one.due > one.at && mine[n].due > mine[n].at,
+  }));
+  console.log(`${name}: ${mine.length}, ${late} of them handed over too late; from each to the next`);
+  console.log(`  all: ${figures(steps.map(({ off }) => off))}`);
+  console.log(`  in time: ${figures(steps.flatMap(({ off, inTime }) => (inTime ? off : [])))}`);
 }
 console.log(`sound broke off ${breaks} times`);
