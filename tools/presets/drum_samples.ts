@@ -7,7 +7,7 @@ import { renderSolo, soloProgram } from '../../host/sound/solo';
 import type { ParamMap } from '../../vocabulary';
 import { soundStore } from '../demo/build';
 import type { Preset } from './preset';
-import { VOICES } from './voices';
+import { voiceCalled } from './voices';
 import { WAV_RATE, wavFile } from './wav';
 
 const PEAK = 0.9;
@@ -123,10 +123,7 @@ const SAMPLES: { readonly [name: string]: readonly Hit[] } = {
 };
 
 function played({ voice: name, params = {}, note = 60 }: Hit): readonly [left: Float32Array, right: Float32Array] {
-  const voice = Object.values(VOICES)
-    .flat()
-    .find((one) => one.voice === name);
-  if (!voice) throw new Error(`No voice is called ${name}`);
+  const voice = voiceCalled(name);
   const { store, track } = soundStore({ ...voice, name, params: { ...voice.params, ...params } });
   const program = soloProgram(store.project, track, {});
   if (!program) throw new Error(`No track for ${name}`);

@@ -1,18 +1,15 @@
 /**
  * A kit for the same patterns in another town: hard, driven and close, where the demo's own is warm and wide. It is cast
- * from the packaged voices; only Level and place are a mix's own.
+ * from the packaged voices, with what the mix and the patterns ask of each.
  */
 import type { ParamMap } from '../../vocabulary';
 import type { KitSheet, Sound } from '../demo/music';
-import { VOICES } from './voices';
+import { inKey } from './voice';
+import { voiceCalled } from './voices';
 
 function cast(name: string, voice: string, params: ParamMap): Sound {
-  const found = Object.values(VOICES)
-    .flat()
-    .find((one) => one.voice === voice);
-  if (!found) throw new Error(`No voice is called ${voice}`);
-  const pitch = found.machine === 'drum' ? null : { pitchMode: 'noteTranspose' };
-  return { ...found, name, params: { ...found.params, ...pitch, ...params } };
+  const found = voiceCalled(voice);
+  return { ...found, name, params: { ...inKey(found), ...params } };
 }
 
 export const FOUNDRY: KitSheet = {

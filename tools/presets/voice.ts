@@ -4,7 +4,7 @@ import { withPickedSound } from '../../host/engine/store/parts';
 import type { ProjectStore } from '../../host/engine/store/store';
 import { tools } from '../../host/render/tools';
 import { takenSound } from '../../host/sound/taken_sound';
-import type { TrackId } from '../../vocabulary';
+import type { ParamMap, TrackId } from '../../vocabulary';
 import { soundStore } from '../demo/build';
 import type { Sound } from '../demo/music';
 import { wavetableFile } from './wavetables';
@@ -20,10 +20,13 @@ export interface VoiceStore {
   readonly sounds: SoundStore;
 }
 
-/** A project that holds the voice alone. Pitched ones follow the key and the transposition of the pattern they play in. */
+/** Pitched voices follow the key and the transposition of the pattern they play in. */
+export const inKey = ({ machine, params }: Voice): ParamMap =>
+  machine === 'drum' ? params : { pitchMode: 'noteTranspose', ...params };
+
+/** A project that holds the voice alone. */
 export async function voiceStore({ tables = {}, ...voice }: Voice): Promise<VoiceStore> {
-  const params = voice.machine === 'drum' ? voice.params : { pitchMode: 'noteTranspose', ...voice.params };
-  const { store, track } = soundStore({ ...voice, params, name: voice.voice });
+  const { store, track } = soundStore({ ...voice, params: inKey(voice), name: voice.voice });
   const sounds = new SoundStore(Promise.resolve(null));
   for (const [oscillator, name] of Object.entries(tables)) {
     const sound = await takenSound(new Blob([Uint8Array.from(wavetableFile(name))]), tools);

@@ -40,6 +40,14 @@ export const VOICES: { readonly [folder: string]: readonly Voice[] } = {
   Toms: toms,
 };
 
+export function voiceCalled(name: string): Voice {
+  const found = Object.values(VOICES)
+    .flat()
+    .find(({ voice }) => voice === name);
+  if (!found) throw new Error(`No voice is called ${name}`);
+  return found;
+}
+
 export const voices: readonly Preset[] = Object.entries(VOICES).flatMap(([folder, list]) =>
   list.map((voice) => ({
     name: `Voices/${folder}/${voice.voice}.pelmatra-voice`,
