@@ -30,8 +30,8 @@ export interface TakenSound extends ReadSound {
   readonly hash: string;
 }
 
-/** Samples that are worked on at a time. */
-const PIECE = 2 ** 18;
+/** Samples that are worked on at a time, and hashed together. Browsers fetch buffers of a megabyte anew each time. */
+const PIECE = 2 ** 17;
 /** Pieces that are hashed side by side. */
 const AT_ONCE = 8;
 

@@ -8,7 +8,6 @@ import type { Bytes } from '../../sound/sound_file';
 import { piecesOf } from '../../sound/taken_sound';
 import { type SoundEntry, soundBytes } from '../sounds/sound_store';
 import type { Reader, Writer } from './descriptors';
-import { blobOf } from './memory';
 
 const LETTERS = { project: 'J', kit: 'K', pattern: 'P', voice: 'V' } as const;
 export type FileKind = keyof typeof LETTERS;
@@ -22,7 +21,7 @@ const BLOCK_BYTES = 12;
 const DOCUMENT_MAX = 2 ** 27;
 const SOUND_LINE_MAX = 2 ** 14;
 const BLOCKS_MAX = 2 ** 16;
-const PIECE = 2 ** 20;
+const PIECE = 2 ** 19;
 
 export interface CarriedSound extends Omit<SoundEntry, 'at'> {
   readonly name: string;
@@ -67,17 +66,30 @@ export async function writeDocument(out: Pick<Writer, 'write'>, kind: FileKind, 
   await out.write(text);
 }
 
-export async function writeSound(out: Pick<Writer, 'write'>, sound: CarriedSound, audio: Bytes): Promise<void> {
-  const { hash, name, rate, channels, frames, format } = sound;
+/** What the file says of a sound, in whole groups of four bytes. */
+function soundHead({ hash, name, rate, channels, frames, format }: CarriedSound): Uint8Array<ArrayBuffer> {
   const line = encoder.encode(JSON.stringify({ hash, name: name.slice(0, 1000), rate, channels, frames, format }));
   const padded = new Uint8Array(line.length + 4 - (line.length % 4)).fill(0x20);
   padded.set(line);
   padded[padded.length - 1] = 0x0a;
-  let sum = summed(padded);
+  return padded;
+}
+
+/** How long a sound is in a file. */
+export const soundBlockBytes = (sound: CarriedSound): number =>
+  BLOCK_BYTES + soundHead(sound).length + soundBytes(sound);
+
+export async function writeSound(out: Pick<Writer, 'write'>, sound: CarriedSound, audio: Bytes): Promise<void> {
+  const head = soundHead(sound);
+  await writeHead(out, 'SND ', head.length + audio.size, await summedAudio(audio, head));
+  await out.write(head);
+  await out.write(audio);
+}
+
+async function summedAudio(audio: Bytes, head: Uint8Array<ArrayBuffer>): Promise<number> {
+  let sum = summed(head);
   for await (const piece of piecesOf(audio, PIECE)) sum = summed(piece, sum);
-  await writeHead(out, 'SND ', padded.length + audio.size, sum);
-  await out.write(padded);
-  for await (const piece of piecesOf(audio, PIECE)) await out.write(piece);
+  return sum;
 }
 
 // Reading
@@ -152,10 +164,8 @@ async function soundIn(reader: Reader, block: Block): Promise<SoundInFile | null
     async audio() {
       // A cut file promises more than it has.
       if (block.at + block.length > reader.size) return null;
-      const audio = await blobOf(reader, block.at + end, block.length - end);
-      let sum = summed(start.subarray(0, end));
-      for await (const piece of piecesOf(audio, PIECE)) sum = summed(piece, sum);
-      return sum === block.sum ? audio : null;
+      const audio = await reader.part(block.at + end, block.length - end);
+      return (await summedAudio(audio, start.subarray(0, end))) === block.sum ? audio : null;
     },
   };
 }

@@ -1,19 +1,25 @@
 /**
- * The bytes of files, in pieces, so that a long one never stands in memory whole. Bytes once written never change: a
- * new version of a file is a new content under the old name, and the old one stays until its last reader is done.
+ * The bytes of files, in stretches that the browser holds, so that a long one never stands in our memory. Bytes once
+ * written never change: a new version of a file is a new content under the old name, and the old one stays until its last
+ * reader is done.
  */
 import type { Database } from '../live/database';
-import type { Reader, Writer } from './descriptors';
+import type { Piece, Reader, Writer } from './descriptors';
+import { blobReader } from './memory';
 
-const CHUNK = 2 ** 20;
-/** Pieces that go to the storage and come from it together: each way there takes longer than the piece itself. */
-const GROUP = 8;
+/** Bytes that go to the storage together: each way there takes longer than a piece of a file itself. */
+const STRETCH = 2 ** 23;
+/** What is smaller lies in the database itself, not in a file of the browser's own. */
+const SMALL = 2 ** 16;
 /** Bytes without a name belong to a tab that ended while it wrote, unless another one is writing them now. */
 const ABANDONED = 24 * 3600_000;
 
 /** The time of its beginning, then something that no other tab has. */
 export type ContentId = string;
 
+type Stretch = Blob | Uint8Array<ArrayBuffer>;
+
+/** Each stretch lies under the place where it begins. */
 const chunksOf = (id: ContentId) => IDBKeyRange.bound([id], [id, []]);
 
 export class Contents {
@@ -28,41 +34,27 @@ export class Contents {
 
   reader(id: ContentId, size: number): Reader {
     this.reading.set(id, (this.reading.get(id) ?? 0) + 1);
-    let from = 0;
-    let held: readonly Uint8Array[] = [];
-    const chunk = async (index: number): Promise<Uint8Array> => {
-      if (index < from || index >= from + held.length) {
-        // Whoever reads on gets more at a time than one who only looks here and there.
-        const count = held.length && index === from + held.length ? GROUP : 1;
-        const range = IDBKeyRange.bound([id, index], [id, index + count - 1]);
-        const found = await this.database.readAll<Uint8Array>('chunks', range);
-        // Behind a lost piece none stands where it should.
-        held = found.filter(({ key }, at) => (key as [ContentId, number])[1] === index + at).map(({ value }) => value);
-        from = index;
-      }
-      return held[index - from] ?? missing();
+    let opening: Promise<Reader> | null = null;
+    const opened = () => {
+      opening ??= this.open(id, size);
+      return opening;
     };
     return {
       size,
-      read: async (at, length) => {
-        const bytes = new Uint8Array(Math.max(0, Math.min(length, size - at)));
-        for (let done = 0; done < bytes.length; ) {
-          const from = at + done;
-          const part = (await chunk(Math.floor(from / CHUNK))).subarray(from % CHUNK).subarray(0, bytes.length - done);
-          if (!part.length) missing();
-          bytes.set(part, done);
-          done += part.length;
-        }
-        return bytes;
-      },
+      read: async (at, length) => (await opened()).read(at, length),
+      part: async (at, length) => (await opened()).part(at, length),
       close: () => {
-        held = [];
         const left = (this.reading.get(id) ?? 1) - 1;
         if (left) this.reading.set(id, left);
         else this.reading.delete(id);
         if (!left && this.dropped.delete(id)) void this.drop(id);
       },
     };
+  }
+
+  private async open(id: ContentId, size: number): Promise<Reader> {
+    const whole = new Blob(await this.database.values<Stretch>('chunks', chunksOf(id)));
+    return whole.size === size ? blobReader(whole) : missing();
   }
 
   /** Nothing names these bytes any more. A failure costs only room, until the next sweep. */
@@ -89,67 +81,62 @@ const warn = (error: unknown) => console.warn('[files]', error);
 export class ContentWriter implements Writer {
   size = 0;
   closed = false;
-  /** A piece found no room: the file can never be whole. */
+  /** A stretch found no room: the file can never be whole. */
   private broken = false;
-  /** Pieces that the storage has not got yet, or not as they are now. */
-  private held = new Map<number, Uint8Array<ArrayBuffer>>();
+  /** Where each stored stretch begins. */
+  private readonly starts: number[] = [];
+  private stored = 0;
+  /** What stands behind them. */
+  private waiting: Blob[] = [];
 
   constructor(
     private readonly database: Database,
     readonly id: ContentId,
   ) {}
 
-  async write(bytes: Uint8Array<ArrayBuffer>): Promise<void> {
-    await this.lay(bytes, this.size);
+  async write(piece: Piece): Promise<void> {
+    if (this.closed || this.broken) throw new Error('This file is closed.');
+    const blob = piece instanceof Uint8Array ? new Blob([piece]) : (piece as Blob);
+    this.waiting.push(blob);
+    this.size += blob.size;
+    if (this.size - this.stored >= STRETCH) await this.store();
   }
 
   async rewrite(at: number, bytes: Uint8Array<ArrayBuffer>): Promise<void> {
+    if (this.closed || this.broken) throw new Error('This file is closed.');
     if (at + bytes.length > this.size) throw new RangeError('Only what stands there already can be written over.');
-    await this.lay(bytes, at);
+    await this.store();
+    for (let done = 0; done < bytes.length; ) {
+      const start = this.starts.findLast((start) => start <= at + done) ?? 0;
+      const from = at + done - start;
+      const old = new Blob([(await this.database.read<Stretch>('chunks', [this.id, start])) ?? missing()]);
+      const part = bytes.subarray(done, done + old.size - from);
+      await this.put(start, new Blob([old.slice(0, from), part, old.slice(from + part.length)]));
+      done += part.length;
+    }
   }
 
   async close(): Promise<void> {
     if (this.closed || this.broken) return;
-    const last = Math.floor(this.size / CHUNK);
-    const rest = this.held.get(last);
-    if (rest) this.held.set(last, rest.slice(0, this.size % CHUNK));
     await this.store();
     this.closed = true;
   }
 
-  private async lay(bytes: Uint8Array<ArrayBuffer>, start: number): Promise<void> {
-    if (this.closed || this.broken) throw new Error('This file is closed.');
-    for (let done = 0; done < bytes.length; ) {
-      const at = start + done;
-      const chunk = await this.chunk(Math.floor(at / CHUNK));
-      const part = bytes.subarray(done, done + CHUNK - (at % CHUNK));
-      chunk.set(part, at % CHUNK);
-      done += part.length;
-      this.size = Math.max(this.size, at + part.length);
-      // The last one may still grow.
-      if (this.held.size > GROUP) await this.store(Math.floor(this.size / CHUNK));
-    }
+  private async store(): Promise<void> {
+    if (this.stored === this.size) return;
+    const { stored, waiting } = this;
+    this.starts.push(stored);
+    this.stored = this.size;
+    this.waiting = [];
+    await this.put(stored, new Blob(waiting));
   }
 
-  private async chunk(index: number): Promise<Uint8Array<ArrayBuffer>> {
-    let chunk = this.held.get(index);
-    if (!chunk) {
-      const isNew = index * CHUNK >= this.size;
-      chunk = isNew ? new Uint8Array(CHUNK) : await this.database.read<typeof chunk>('chunks', [this.id, index]);
-      this.held.set(index, chunk ?? missing());
-    }
-    return chunk ?? missing();
-  }
-
-  private async store(but?: number): Promise<void> {
-    const ready = [...this.held].filter(([index]) => index !== but);
-    const step = ({ chunks }: { readonly chunks: IDBObjectStore }) => {
-      for (const [index, chunk] of ready) chunks.put(chunk, [this.id, index]);
-    };
+  private async put(start: number, blob: Blob): Promise<void> {
     this.broken = true;
+    const stretch: Stretch = blob.size < SMALL ? new Uint8Array(await blob.arrayBuffer()) : blob;
+    const step = ({ chunks }: { readonly chunks: IDBObjectStore }) => chunks.put(stretch, [this.id, start]);
     // A disk that had to settle each time would take far longer; what a power cut leaves out, the reader finds.
     await this.database.write(['chunks'], step, 'relaxed');
     this.broken = false;
-    for (const [index] of ready) this.held.delete(index);
   }
 }

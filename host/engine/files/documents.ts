@@ -11,8 +11,17 @@ import { soundsIn, withoutUnplayedSounds } from '../store/sounds';
 import type { ProjectStore } from '../store/store';
 import { documentText } from '../store/texts';
 import { Refusal } from '../store/tree';
-import { type FileKind, isFileKind, kindOf, readFile, type SoundInFile, writeDocument, writeSound } from './container';
-import type { Reader, Writer } from './descriptors';
+import {
+  type FileKind,
+  isFileKind,
+  kindOf,
+  readFile,
+  type SoundInFile,
+  soundBlockBytes,
+  writeDocument,
+  writeSound,
+} from './container';
+import type { Piece, Reader, Writer } from './descriptors';
 import { storageTrouble } from './file_store';
 
 /** What a file is of: an id of the kind's own, none for a project. */
@@ -68,8 +77,8 @@ class Tally {
 
   constructor(private readonly out: Writer | null) {}
 
-  async write(piece: Uint8Array<ArrayBuffer>): Promise<void> {
-    this.bytes += piece.length;
+  async write(piece: Piece): Promise<void> {
+    this.bytes += piece instanceof Uint8Array ? piece.length : piece.size;
     await this.out?.write(piece);
   }
 }
@@ -115,7 +124,8 @@ export class Documents {
         const audio = entry && (await this.sounds.audio(ref.hash));
         if (!entry) lost.push(lostSound(ref, 'missing'));
         else if (audio?.size !== soundBytes(entry)) lost.push(lostSound(ref, 'damaged'));
-        else await writeSound(file, { ...entry, ...ref }, audio);
+        else if (out) await writeSound(file, { ...entry, ...ref }, audio);
+        else file.bytes += soundBlockBytes({ ...entry, ...ref });
       }
       await out?.close();
     } catch (error) {

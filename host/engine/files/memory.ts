@@ -1,40 +1,48 @@
 /** Files that stand in memory, or lie where the browser has opened them. */
-import type { Reader, Writer } from './descriptors';
+import type { Piece, Reader, Writer } from './descriptors';
 
 export function bytesReader(bytes: Uint8Array<ArrayBuffer>): Reader {
   return {
     size: bytes.length,
     read: async (at, length) => bytes.slice(at, at + length),
+    part: async (at, length) => new Blob([bytes.subarray(at, at + length)]),
     close: () => {},
   };
 }
 
-/** The same from a file of the device that the browser has opened. */
+/** Whoever reads a little of a file soon reads what stands behind it, and each way to the browser's bytes is long. */
+const AHEAD = 2 ** 16;
+
+/** The same from bytes that the browser holds. */
 export function blobReader(blob: Blob): Reader {
+  let from = 0;
+  let held: Uint8Array<ArrayBuffer> = new Uint8Array();
+  const bytesOf = async (at: number, end: number) => new Uint8Array(await blob.slice(at, end).arrayBuffer());
   return {
     size: blob.size,
-    read: async (at, length) => new Uint8Array(await blob.slice(at, at + length).arrayBuffer()),
+    read: async (at, length) => {
+      const end = Math.min(at + length, blob.size);
+      if (length > AHEAD) return bytesOf(at, end);
+      if (at < from || end > from + held.length) {
+        held = await bytesOf(at, at + AHEAD);
+        from = at;
+      }
+      return held.slice(at - from, end - from);
+    },
+    part: async (at, length) => blob.slice(at, at + length),
     close: () => {},
   };
 }
 
-const PIECE = 2 ** 23;
-
-/** A stretch of a file where other threads can read it too. Each piece is the browser's as soon as it is read. */
-export async function blobOf(reader: Reader, from = 0, length = reader.size - from): Promise<Blob> {
-  const pieces: Blob[] = [];
-  for (let at = 0; at < length; at += PIECE) {
-    pieces.push(new Blob([await reader.read(from + at, Math.min(PIECE, length - at))]));
-  }
-  return new Blob(pieces);
-}
+/** A whole file where other threads can read it too. */
+export const blobOf = (reader: Reader): Promise<Blob> => reader.part(0, reader.size);
 
 /** Gathers what is written. */
 export class MemoryWriter implements Writer {
   private readonly pieces: Uint8Array<ArrayBuffer>[] = [];
 
-  async write(piece: Uint8Array<ArrayBuffer>): Promise<void> {
-    this.pieces.push(piece.slice());
+  async write(piece: Piece): Promise<void> {
+    this.pieces.push(piece instanceof Uint8Array ? piece.slice() : new Uint8Array(await piece.arrayBuffer()));
   }
 
   async rewrite(at: number, bytes: Uint8Array<ArrayBuffer>): Promise<void> {
