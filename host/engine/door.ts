@@ -19,7 +19,7 @@ export function inJson(actions: Actions): Actions {
   return Object.fromEntries(Object.entries(actions).map(([name, run]) => [name, asText(run)]));
 }
 
-/** Listener actions: called once with nothing to answer, then an event for every push. */
+/** Listener actions: called once with nothing to answer, then an event for every push. One with a body greets first. */
 const LISTENERS = new Set([
   'setStatsListener',
   'setDeviceChangeListener',
@@ -99,24 +99,28 @@ export class Door {
 
   private run([id, service, action, args]: Call): unknown {
     try {
-      if (LISTENERS.has(action)) this.listeners.set(action, id);
       const run = Object.hasOwn(this.services, service) ? this.services[service].get(action) : undefined;
+      if (LISTENERS.has(action)) {
+        this.listeners.set(action, id);
+        run?.();
+        return;
+      }
       if (!run) throw new Error(`The engine knows no "${service}.${action}"`);
       const value = run(...(args as never[]));
       if (value instanceof Promise) {
         return value.then(
-          (late) => this.settle(id, action, late),
+          (late) => this.settle(id, late),
           (error) => this.refuse(id, action, error),
         );
       }
-      this.settle(id, action, value);
+      this.settle(id, value);
     } catch (error) {
       this.refuse(id, action, error);
     }
   }
 
-  private settle(id: number, action: string, value: unknown): void {
-    if (!id || LISTENERS.has(action)) return;
+  private settle(id: number, value: unknown): void {
+    if (!id) return;
     this.answered.push([id, 'answer', value ?? null]);
     this.sendSoon();
   }

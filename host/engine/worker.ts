@@ -2,6 +2,7 @@
 
 import { Road } from '../sound/transport/road';
 import { Takes } from '../sound/transport/take';
+import { absentActions } from './calls/absent';
 import { documentActions } from './calls/documents';
 import { exportActions } from './calls/exports';
 import { fileStoreActions, type Surroundings } from './calls/files';
@@ -16,7 +17,6 @@ import { sampleActions } from './calls/samples';
 import { Sources } from './calls/sources';
 import { storeActions } from './calls/store';
 import { streamActions } from './calls/stream';
-import { AUDIO_ENGINE_ANSWERS } from './calls/unbuilt';
 import { type Action, type Actions, Door } from './door';
 import { Crew } from './exports/crew';
 import { Offline } from './exports/offline';
@@ -34,12 +34,8 @@ import { SoundStore } from './sounds/sound_store';
 import { ProjectStore } from './store/store';
 import { Stream } from './stream';
 
-/** Tables of one service, the later over the earlier. */
-function service(neutral: { readonly [action: string]: unknown }, ...built: Actions[]): ReadonlyMap<string, Action> {
-  const actions = new Map<string, Action>();
-  for (const [name, answer] of Object.entries(neutral)) actions.set(name, () => answer);
-  for (const table of built) for (const [name, run] of Object.entries(table)) actions.set(name, run);
-  return actions;
+function service(...tables: Actions[]): ReadonlyMap<string, Action> {
+  return new Map(tables.flatMap((table) => Object.entries(table)));
 }
 
 /** In ms: nobody waits for it, and a start has enough to do. */
@@ -92,7 +88,6 @@ store.onChange(({ gen, after, origin }) => {
 
 door.services = {
   AudioEnginePlugin: service(
-    AUDIO_ENGINE_ANSWERS,
     storeActions(store),
     liveActions(live, store, road),
     playActions(road, takeIn),
@@ -105,8 +100,9 @@ door.services = {
     previewActions(store, documents, sources),
     randomizeActions(store),
     reportActions(store, documents, door),
+    absentActions,
   ),
-  FileStorePlugin: service({}, fileStoreActions(files, descriptors, surroundings)),
+  FileStorePlugin: service(fileStoreActions(files, descriptors, surroundings)),
 };
 door.on('start', ({ cleanEnd, base }: { cleanEnd: boolean; base: string }) => {
   live.cleanEnd = cleanEnd;
