@@ -143,7 +143,7 @@ test('hold a knob, move a controller, done: each kind is learned, and turns the 
   await expect.poll(release).toBe(16);
 });
 
-test('a fader at a thousand values a second lands on its newest, in one undo entry at most, and the page keeps up', async () => {
+test('a fader at a thousand values a second lands on its newest, in one undo entry at most, and pick-up waits for it', async () => {
   const { page, synth } = await openDesk();
   await send(page, 'setPadCcMapEntry', { pad: synth, key: 'pan', entry: { cc: 20, min: -1, max: 1 } });
   await showTrack(page, synth);

@@ -272,7 +272,7 @@ export class Transport {
 
   /**
    * The song from the pointer, when there is one and it is asked for; else the pattern on screen. `into` beats of it are
-   * over already; `led`: another machine gives the start, and nobody counts in.
+   * over already; `master`: another machine gives the start, and nobody counts in.
    */
   play(song: boolean, into = 0, master = false): void {
     const { project } = this;
