@@ -170,6 +170,10 @@ const PICTURES: Readonly<Record<string, Picture>> = {
     size: [936, 387],
     screen: 'upright',
     async draw({ page, track, cut, box }) {
+      // As it looks to someone with a controller.
+      await page.evaluate(() => {
+        Object.assign(app, { _midiInOn: () => true, _midiInSelected: () => true, _midiInNone: () => false });
+      });
       await track(BASS);
       await page.evaluate(() => app._openSidebar());
       await page.waitForTimeout(600);
@@ -180,9 +184,10 @@ const PICTURES: Readonly<Record<string, Picture>> = {
       await knob.dblclick();
       await page.waitForTimeout(300);
       const dialog = await box('#knob-value-dialog .knob-dialog-box');
+      const shown = Math.min(486, (363 * dialog.width) / dialog.height);
       return (
         place(row, 0, 40, 420) +
-        place(await cut(dialog), 470, 10, 456) +
+        place(await cut(dialog), 440 + (486 - shown) / 2, 12, shown) +
         marks(arrow(104, 130, 104, 66), arrow(104, 150, 104, 214), finger(104, 140, 24))
       );
     },

@@ -7,7 +7,7 @@ const textOf = (path: string) => readFileSync(join(root, path), 'utf8');
 
 /** All that the app can write on the screen: the texts in its code and its page. */
 function onScreen(): string {
-  const sources = ['app', 'vocabulary'].flatMap((room) =>
+  const sources = ['app', 'vocabulary', 'host/engine/calls'].flatMap((room) =>
     readdirSync(join(root, room), { recursive: true, encoding: 'utf8' })
       .filter((path) => path.endsWith('.ts') && !path.endsWith('.test.ts'))
       .map((path) => textOf(join(room, path))),
