@@ -68,8 +68,17 @@ test.each([0, 2])(
   },
 );
 
-test('a cancel ends the listening and the writing', async () => {
-  const { offline } = desk(memoryScratch);
+test('a cancel ends the listening and the writing, and leaves nothing put aside', async () => {
+  let kept = 0;
+  const { offline } = desk(() => {
+    const scratch = memoryScratch();
+    kept++;
+    const reader = () => {
+      kept++;
+      return { ...scratch.reader(), close: () => void kept-- };
+    };
+    return { ...scratch, reader, drop: () => void kept-- };
+  });
   const arm = () => {
     offline.init(RATE);
     offline.load(song);
@@ -81,10 +90,14 @@ test('a cancel ends the listening and the writing', async () => {
   expect(await listening).toBeLessThan(MOST);
   offline.destroy();
   arm();
-  expect(await offline.open(new MemoryWriter(), RATE, RATE, 16)).toBe(0);
+  await offline.tail(MOST);
+  offline.destroy();
+  arm();
+  expect([kept, await offline.open(new MemoryWriter(), RATE, RATE, 16)]).toEqual([1, 0]);
   const writing = offline.render(RATE);
   offline.cancel();
   expect([await writing, await offline.close()]).toEqual([3, 0]);
   offline.destroy();
+  expect(kept).toBe(0);
   expect(await offline.open(new MemoryWriter(), RATE, RATE, 16)).toBe(2);
 });

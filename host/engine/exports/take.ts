@@ -4,6 +4,7 @@
  */
 import type { PatternId, Project, TrackId } from '../../../vocabulary';
 import type { Stretch } from '../../sound/studio';
+import type { Reader } from '../files/descriptors';
 import type { Scratch } from '../files/file_store';
 import type { RenderLink } from '../render_link';
 
@@ -54,6 +55,7 @@ export class Take {
   readonly tail: Promise<number>;
   private link: RenderLink | null = null;
   private aside: Scratch | null = null;
+  private reader: Reader | null = null;
   private over = false;
 
   constructor(
@@ -112,12 +114,12 @@ export class Take {
   replay(frames: number): Source | null {
     if (!this.aside || this.over || frames > this.frames) return null;
     const reader = this.aside.reader();
+    this.reader = reader;
     let at = 0;
     return async (count) => {
       const length = Math.min(STRETCH, this.frames - at);
       const { buffer } = await reader.read(at * FRAME_BYTES, length * FRAME_BYTES);
       at += length;
-      if (at >= frames) reader.close();
       return { left: new Float32Array(buffer, 0, count), right: new Float32Array(buffer, 4 * length, count) };
     };
   }
@@ -133,7 +135,10 @@ export class Take {
     this.free();
   }
 
+  /** The room is free only once nobody reads there. */
   private forget(): void {
+    this.reader?.close();
+    this.reader = null;
     this.aside?.drop();
     this.aside = null;
   }
