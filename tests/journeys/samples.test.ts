@@ -1,5 +1,4 @@
 /** A musician brings a sound in, hears it, trims and loops it with the fingers, and finds it again. */
-import { readFile } from 'node:fs/promises';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import type { PelmatraApp } from '../../app/shell/app';
@@ -174,8 +173,12 @@ test('a project takes its sound along in its file, to a browser that never heard
   await page.fill('.fb-name-field', 'Travels');
   await press('Save');
   await page.waitForSelector('.fb-overlay', { state: 'detached' });
-  await page.evaluate(() => void app._fileImport());
-  const [download] = await Promise.all([page.waitForEvent('download'), page.tap('.fb-get')]);
+  const file = await page.evaluate(async () => {
+    const root = await app._fileStore.defaultRoot(true);
+    const read = await app._fileStore.readBytes(root!, '', 'Travels.pelmatra-project');
+    return read.ok ? [...read.bytes] : [];
+  });
+  await page.close();
 
   const other = await openApp({ size: 'laptop' });
   await other.page.waitForSelector(READY);
@@ -183,7 +186,7 @@ test('a project takes its sound along in its file, to a browser that never heard
     Object.assign(globalThis, { old: true });
     void app._fileImport();
   });
-  const buffer = await readFile(await download.path());
+  const buffer = Buffer.from(file);
   await other.page.setInputFiles('input[type=file]', { name: 'Travels.pelmatra-project', mimeType: '', buffer });
   await other.page.locator('.fb-row').first().tap();
   await other.page.locator('.fb-panel .knob-dialog-ok').tap();

@@ -133,7 +133,7 @@ test('a lane owns its knob until it is removed, and one undo brings back both', 
 test('a value is typed', async () => {
   const { page, param } = await openSynth();
   await knob(page, 'Filter 1', 'Q').dblclick();
-  const field = page.locator('.knob-dialog-box input[type="number"]');
+  const field = page.locator('.knob-dialog-val-stack input');
   await field.fill('7.5');
   await page.locator('.knob-dialog-btn', { hasText: 'OK' }).tap();
   expect(await knob(page, 'Filter 1', 'Q').locator('.knob-value').textContent()).toBe('7.50');
