@@ -5,10 +5,9 @@ import type { Incident } from '../engine/audio_engine_plugin';
 import type { EngineStats } from '../engine/audio_native';
 import type { SaveAnswer } from '../files/save_panel';
 import { installMixin, type PelmatraApp } from '../shell/app';
-import { incidentSentence, reportContainsLine } from '../shell/wording';
-import { createEl, eventManager, textEl, wireDialogDismiss } from '../ui';
+import { addDialogButtons, createEl, eventManager, wireDialogDismiss } from '../ui';
+import { reportForm, UNBUILT } from './report_form';
 
-const UNBUILT = 'The report could not be built.';
 /** A stream that never answers must not hold up the report about it. */
 const STATS_WAIT_MS = 250;
 
@@ -69,83 +68,47 @@ export class AppReportDialog {
       const overlay = createEl('div', { class: 'knob-dialog-overlay' }, document.body);
       const attrs = { class: 'knob-dialog-box report-dialog', role: 'dialog', 'aria-modal': 'true', tabindex: -1 };
       const box = createEl('div', attrs, overlay);
+      /** With whatever stands in the description now, a line typed after the preview included. */
+      const rebuilt = async () => {
+        const typed = form.description();
+        const text = typed ? await this._buildReportText(incident, typed) : plain;
+        form.show(text);
+        return text;
+      };
+      const form = reportForm(box, incident, rebuilt);
+      form.show(plain);
+
+      // From the first press on a button: another would send the report twice.
+      let busy = false;
       const close = () => {
         eventManager.clean(overlay);
         overlay.remove();
         closed();
       };
-
-      textEl('div', 'knob-dialog-title', incident ? 'Pelmatra closed unexpectedly' : 'Report a problem', box);
-      const why = incident
-        ? incidentSentence(incident)
-        : 'This sends me what your device and this project look like right now, so I can work out what went wrong.';
-      textEl('div', 'report-dialog-msg', why, box);
-
-      const described = createEl('div', { class: 'report-desc-row' }, box);
-      textEl('label', 'report-desc-label', 'Description', described).htmlFor = 'report-description';
-      const placeholder = 'What went wrong, and what you were doing when it did.';
-      const field = { id: 'report-description', class: 'sb-textarea report-desc-input', rows: 3, placeholder };
-      const description = createEl('textarea', field, described);
-
-      const contains = createEl('div', { class: 'report-contains-row' }, box);
-      textEl('div', 'report-dialog-msg', reportContainsLine(Boolean(incident?.trace)), contains);
-      const view = textEl('button', 'knob-dialog-btn report-view-btn', 'View', contains);
-      const payload = textEl('pre', 'report-payload hidden', plain || UNBUILT, box);
-
-      const optIn = createEl('div', { class: 'report-optin-row' }, box);
-      const include = createEl('input', { type: 'checkbox', id: 'report-include-project' }, optIn);
-      textEl('label', 'report-optin-label', 'Include my project', optIn).htmlFor = include.id;
-      const note = (text: string) => textEl('div', 'report-optin-note', text, box);
-      note('Helps me reproduce the bug. This is your music — only tick it if you’re happy to share this song with me.');
-      const attached = note('With the project attached, fewer apps can accept the report — email is the reliable one.');
-      attached.classList.add('hidden');
-      let includeProject = false;
-      eventManager.on(include, 'change', () => {
-        includeProject = include.checked;
-        attached.classList.toggle('hidden', !includeProject);
-      });
-
-      /** With whatever stands in the description now, a line typed after the preview included. */
-      const rebuilt = async () => {
-        const typed = description.value.trim();
-        const text = typed ? await this._buildReportText(incident, typed) : plain;
-        payload.textContent = text || UNBUILT;
-        return text;
-      };
-      eventManager.on(view, 'click', async () => {
-        const shown = payload.classList.contains('hidden');
-        if (shown) await rebuilt();
-        payload.classList.toggle('hidden', !shown);
-        view.textContent = shown ? 'Hide' : 'View';
-      });
-
-      const buttons = createEl('div', { class: 'knob-dialog-btns report-dialog-btns' }, box);
-      const button = (label: string, className: string, press: () => void) =>
-        eventManager.on(textEl('button', `knob-dialog-btn ${className}`, label, buttons), 'click', press);
-      const dismiss = async () => {
+      const dismiss = () => {
         if (busy) return;
-        if (incident) await this._dismissIncident();
+        if (incident) this._dismissIncident();
         close();
       };
-      // A second tap while the first is under way would send it twice.
-      let busy = false;
-      const act = (deliver: (text: string) => Promise<unknown>) => async () => {
+      const deliver = async (take: (text: string) => Promise<unknown>) => {
         if (busy) return;
         busy = true;
         try {
           const text = await rebuilt();
           if (!text) await this._openAlertDialog(UNBUILT);
-          else if ((await deliver(text)) && incident) await this._dismissIncident();
+          else if ((await take(text)) && incident) await this._dismissIncident();
         } finally {
           close();
         }
       };
-      button('Not now', 'report-not-now', dismiss);
-      const saving = (text: string) => this._saveReportToFile(text);
-      const sending = (mode: 'share' | 'email') => (text: string) => this._sendReport(mode, text, includeProject);
-      button('Save to file', 'report-save', act(saving));
-      button('Share…', 'report-share', act(sending('share')));
-      button('Email it to me', 'report-email knob-dialog-ok', act(sending('email')));
+      const send = (mode: 'share' | 'email') => deliver((text) => this._sendReport(mode, text, form.includesProject()));
+      const buttons = addDialogButtons(box, [
+        { label: 'Not now', class: 'report-not-now', press: dismiss },
+        { label: 'Save to file', class: 'report-save', press: () => deliver((text) => this._saveReportToFile(text)) },
+        { label: 'Share…', class: 'report-share', press: () => send('share') },
+        { label: 'Email it to me', class: 'report-email knob-dialog-ok', press: () => send('email') },
+      ]);
+      buttons[0].parentElement?.classList.add('report-dialog-btns');
       wireDialogDismiss(overlay, dismiss);
       box.focus({ preventScroll: true });
     });

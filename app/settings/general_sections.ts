@@ -4,7 +4,24 @@
 import { clampTo } from '../../vocabulary';
 import type { PelmatraApp } from '../shell/app';
 import { SHORT_EDGE_MARGIN_MAX } from '../shell/app_shell';
-import { DEFAULT_ORIENTATION, type OrientationMode } from '../shell/fields';
+import { DEFAULT_ORIENTATION, type OrientationMode, type PreferenceFields } from '../shell/fields';
+
+/** Preferences that are on or off. */
+type Switch = {
+  [F in keyof PreferenceFields]: PreferenceFields[F] extends boolean ? F : never;
+}[keyof PreferenceFields];
+
+type SwitchRow = readonly [label: string, id: string, field: Switch, apply?: (on: boolean) => void];
+
+function switches(view: PelmatraApp, section: HTMLElement, rows: readonly SwitchRow[]): void {
+  for (const [label, id, field, apply] of rows) {
+    view._settingsCheck(section, label, id, view[field], (on) => {
+      view[field] = on;
+      apply?.(on);
+      view._scheduleSave();
+    });
+  }
+}
 
 export function applicationSection(view: PelmatraApp, screen: HTMLElement): void {
   const section = view._settingsSection(screen, 'Application');
@@ -17,12 +34,8 @@ export function applicationSection(view: PelmatraApp, screen: HTMLElement): void
     view._applyBackgroundMode();
     view._scheduleSave();
   });
-  view._settingsCheck(section, 'Keep device awake', 'keep-device-awake', view.keepDeviceAwake, (on) => {
-    view.keepDeviceAwake = on;
-    if (on) view._requestWakeLock();
-    else view._releaseWakeLock();
-    view._scheduleSave();
-  });
+  const awake = (on: boolean) => (on ? view._requestWakeLock() : view._releaseWakeLock());
+  switches(view, section, [['Keep device awake', 'keep-device-awake', 'keepDeviceAwake', awake]]);
 }
 
 const ORIENTATIONS: readonly (readonly [value: OrientationMode, text: string])[] = [
@@ -33,16 +46,10 @@ const ORIENTATIONS: readonly (readonly [value: OrientationMode, text: string])[]
 
 export function uiSection(view: PelmatraApp, screen: HTMLElement): void {
   const section = view._settingsSection(screen, 'UI');
-  const follow = 'Follow playing pattern (chain/song)';
-  view._settingsCheck(section, follow, 'ui-follow-playing', view.followPlaying, (on) => {
-    view.followPlaying = on;
-    view._scheduleSave();
-  });
-  const silent = 'Silent note entry while playing';
-  view._settingsCheck(section, silent, 'ui-silent-step-entry', view.silentStepEntry, (on) => {
-    view.silentStepEntry = on;
-    view._scheduleSave();
-  });
+  switches(view, section, [
+    ['Follow playing pattern (chain/song)', 'ui-follow-playing', 'followPlaying'],
+    ['Silent note entry while playing', 'ui-silent-step-entry', 'silentStepEntry'],
+  ]);
   view._settingsSelect(section, 'Orientation', ORIENTATIONS, view.orientationMode, (picked) => {
     view.orientationMode = ORIENTATIONS.find(([value]) => value === picked)?.[0] ?? DEFAULT_ORIENTATION;
     view._applyOrientation();
@@ -63,6 +70,7 @@ export function uiSection(view: PelmatraApp, screen: HTMLElement): void {
   view._settingsCheck(section, tracker, 'tracker-layout', view._trackerLayoutFlag, (on) =>
     view._setTrackerLayoutFlag(on),
   );
+  // These two are written at once: the boxes that show them elsewhere may be opened next.
   view._settingsCheck(section, 'Show quick help on start', 'show-quick-start', !view.hideQuickStart, (on) => {
     view.hideQuickStart = !on;
     view._savePrefs();
@@ -90,33 +98,24 @@ export function keyboardSection(view: PelmatraApp, screen: HTMLElement): void {
     view._rerenderKeyboard();
   };
   view._settingsSelect(section, 'Width', widths, view.kbSize, widen, { title: 'Keyboard width' });
-  const hide = 'Hide disabled keys when scale is selected';
-  view._settingsCheck(section, hide, 'kb-hide-off-scale', view.kbHideOffScale, (on) => {
-    view.kbHideOffScale = on;
-    view._scheduleSave();
-    view._refreshKeyboardSelection();
-  });
-  view._settingsCheck(section, 'Use full width in landscape', 'kb-full-width', view.kbFullWidth, (on) => {
-    view.kbFullWidth = on;
-    view._scheduleSave();
-    view._applyKbFullWidth();
-  });
+  const [redraw, widenPage] = [() => view._refreshKeyboardSelection(), () => view._applyKbFullWidth()];
+  switches(view, section, [
+    ['Hide disabled keys when scale is selected', 'kb-hide-off-scale', 'kbHideOffScale', redraw],
+    ['Use full width in landscape', 'kb-full-width', 'kbFullWidth', widenPage],
+  ]);
 }
 
 export function recordSection(view: PelmatraApp, screen: HTMLElement): void {
   const section = view._settingsSection(screen, 'Record');
-  view._settingsCheck(section, 'Quantize', 'rec-quantize', view.recordQuantize, (on) => {
-    view.recordQuantize = on;
-    view._pushRecordConfig();
-    view._scheduleSave();
-  });
+  const push = () => view._pushRecordConfig();
+  switches(view, section, [['Quantize', 'rec-quantize', 'recordQuantize', push]]);
   const modes = [
     ['replace', 'Replace (latch)'],
     ['overdub', 'Overdub (merge)'],
   ] as const;
   const record = (value: string) => {
     view._autoRecordMode = value === 'overdub' ? 'overdub' : 'replace';
-    view._pushRecordConfig();
+    push();
     view._scheduleSave();
   };
   const naming = { id: 'rec-automation', title: 'Automation' };
@@ -125,14 +124,8 @@ export function recordSection(view: PelmatraApp, screen: HTMLElement): void {
 
 export function metronomeSection(view: PelmatraApp, screen: HTMLElement): void {
   const section = view._settingsSection(screen, 'Metronome');
-  const changed = () => {
-    view._pushMetronomeConfig();
-    view._scheduleSave();
-  };
-  view._settingsCheck(section, 'Enable', 'met-enable', view.recordMetronome, (on) => {
-    view.recordMetronome = on;
-    changed();
-  });
+  const push = () => view._pushMetronomeConfig();
+  switches(view, section, [['Enable', 'met-enable', 'recordMetronome', push]]);
   view._settingsRange(section, 'Level', {
     min: 0,
     max: 1,
@@ -141,15 +134,12 @@ export function metronomeSection(view: PelmatraApp, screen: HTMLElement): void {
     value: view.metronomeLevel,
     onChange: (level) => {
       view.metronomeLevel = level;
-      changed();
+      push();
+      view._scheduleSave();
     },
   });
-  view._settingsCheck(section, 'Leading clicks', 'met-leading', view.recordLeadingClicks, (on) => {
-    view.recordLeadingClicks = on;
-    changed();
-  });
-  view._settingsCheck(section, 'Accent on 1', 'met-accent', view.metronomeAccent, (on) => {
-    view.metronomeAccent = on;
-    changed();
-  });
+  switches(view, section, [
+    ['Leading clicks', 'met-leading', 'recordLeadingClicks', push],
+    ['Accent on 1', 'met-accent', 'metronomeAccent', push],
+  ]);
 }

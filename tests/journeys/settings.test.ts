@@ -331,6 +331,7 @@ test('Bluetooth devices are found, kept and forgotten by name, where the platfor
   });
   await page.tap('#ble-devices-btn');
   await page.tap('#ble-dialog >> text=Allow…');
+  await page.waitForSelector('#ble-dialog >> text=Allow…', { state: 'detached' });
   await fingers.doubleTap(page.locator('#ble-dialog .midi-btn:text-is("Keys")'));
   await page.waitForSelector('#ble-dialog >> text=Connected');
   await page.tap('#ble-auto');
