@@ -34,7 +34,7 @@ const LISTENERS = new Set([
 type Notice = (value: never) => void;
 
 export class Door {
-  private readonly lanes = new Lanes();
+  private readonly lanes: Lanes;
   private readonly listeners = new Map<string, number>();
   private readonly orders = new Map<number, { done(value: unknown): void; failed(error: Error): void }>();
   private readonly notices = new Map<string, Notice>();
@@ -46,7 +46,12 @@ export class Door {
   private sending = false;
   services: Services = {};
 
-  constructor(private readonly post: (message: ToPage) => void) {}
+  constructor(
+    private readonly post: (message: ToPage) => void,
+    note?: ConstructorParameters<typeof Lanes>[0],
+  ) {
+    this.lanes = new Lanes(note);
+  }
 
   take({ notices = [], done = [], calls = [] }: ToEngine): void {
     for (const [name, value] of notices) this.hear(name, value);

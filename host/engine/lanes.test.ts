@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { Lanes } from './lanes';
+import { ProjectStore } from './store/store';
 
 /** Takes calls in one turn; those that last end at their name in `ends`. */
 function taken(...actions: string[]) {
@@ -32,4 +33,28 @@ test('a lane goes on in order and holds up nobody else', async () => {
   expect(log).toEqual(['persistSave first', 'applyEdit', 'previewRender last', 'undo']);
   await end('persistSave first');
   expect(log.at(-1)).toBe('persistSave second');
+});
+
+test('a call that had to wait sees the project as it stood when it was taken, and lands on the present one', async () => {
+  const store = new ProjectStore();
+  store.loadProject('null');
+  const lanes = new Lanes(() => store.note());
+  const rename = (name: string) => store.applyEdit(JSON.stringify({ op: 'setProjectName', name }));
+  const seen: string[] = [];
+  let end = () => {};
+  const take = (action: string, job: () => unknown) => lanes.take('AudioEnginePlugin', action, job);
+  rename('Then');
+  take(
+    'fileSave',
+    () =>
+      new Promise<void>((done) => {
+        end = done;
+      }),
+  );
+  take('fileSave', () => seen.push(store.asked.settled.info.name, store.project.info.name));
+  take('applyEdit', () => rename('Now'));
+  end();
+  await new Promise((next) => setTimeout(next));
+  expect(seen).toEqual(['Then', 'Now']);
+  expect(store.asked.settled.info.name).toBe('Now');
 });

@@ -66,6 +66,9 @@ export class Lanes {
   private readonly road = new Lane();
   private readonly lanes = new Map<string, Lane>();
 
+  /** `note` remembers what a call is about as it is taken, and answers how to start it once its lane is free. */
+  constructor(private readonly note: () => (start: Job) => unknown = () => (start) => start()) {}
+
   /** Every call is taken in its turn on the main road; one with a lane of its own then holds up that lane alone. */
   take(service: string, action: string, job: Job): void {
     if (AT_ONCE.has(action)) return void this.road.take(() => void job());
@@ -73,6 +76,9 @@ export class Lanes {
     if (!name) return void this.road.take(job);
     const lane = this.lanes.get(name) ?? new Lane();
     this.lanes.set(name, lane);
-    this.road.take(() => lane.take(job));
+    this.road.take(() => {
+      const started = this.note();
+      lane.take(() => started(job));
+    });
   }
 }

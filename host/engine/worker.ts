@@ -41,8 +41,11 @@ function service(...tables: Actions[]): ReadonlyMap<string, Action> {
 /** In ms: nobody waits for it, and a start has enough to do. */
 const TIDY_AFTER = 30_000;
 
-const door = new Door((message) => postMessage(message));
 const store = new ProjectStore();
+const door = new Door(
+  (message) => postMessage(message),
+  () => store.note(),
+);
 const road = new Road();
 const takes = new Takes();
 const midi = new Midi(door, store, road, new MidiRig(store, door));

@@ -6,15 +6,10 @@ import type { Descriptors } from '../files/descriptors';
 import type { ProjectStore } from '../store/store';
 
 export function exportActions(offline: Offline, store: ProjectStore, descriptors: Descriptors): Actions {
-  /** With what was recorded last. */
-  const newest = () => {
-    store.takeIn();
-    return store.project;
-  };
   return {
     offlineInit: (rate: number) => offline.init(numberOf(rate, 8000, 192000)),
     offlineDestroy: () => offline.destroy(),
-    offlineLoadProjectFromStore: () => offline.load(newest()),
+    offlineLoadProjectFromStore: () => offline.load(store.asked.project),
     offlineStartSong: () => offline.arm(['armSong']),
     offlineStartPattern: (pattern: string, track: string) =>
       offline.arm(['armPattern', idOf('pat', pattern), idOrNone('pad', track)]),
@@ -36,7 +31,8 @@ export function exportActions(offline: Offline, store: ProjectStore, descriptors
 
     exportMidiToFd: (fd: number) => offline.writeMidi(descriptors.takeWriter(fd)),
 
-    stemPlan: (grouping: number) => JSON.stringify(offline.planStems(newest(), numberOf(grouping, 0, 1) === 1)),
+    stemPlan: (grouping: number) =>
+      JSON.stringify(offline.planStems(store.asked.project, numberOf(grouping, 0, 1) === 1)),
     stemsRelease: () => offline.releaseStems(),
   };
 }

@@ -24,7 +24,7 @@ function around(project: Project, track: TrackId): Project {
 export function pictureActions(store: ProjectStore, renders: RenderLink): Actions {
   const voice = (id: string, rate: number) => {
     const track = idOf('pad', id);
-    const { project } = store;
+    const { project } = store.asked;
     const shown = project.patterns.find((pattern) => pattern.id === project.cursor.currentSongPattern);
     return { project: around(project, track), track, rate: numberOf(rate, 8000, 192000), tempo: shown?.bpm ?? TEMPO };
   };

@@ -93,8 +93,7 @@ export class Documents {
 
   /** Writes the whole file and closes it. A project becomes the saved mark once the file is where the user wanted it. */
   async save(target: Target, out: Writer): Promise<Saved> {
-    this.store.takeIn();
-    const tree = this.store.settled;
+    const tree = this.store.asked.settled;
     const saved = await this.write(tree, target, out);
     if (saved.ok && target.kind === 'project') this.store.stageSaved(tree);
     return saved;
@@ -108,8 +107,7 @@ export class Documents {
 
   /** The answer that `save` would give now. */
   size(target: Target): Promise<Saved> {
-    this.store.takeIn();
-    return this.write(this.store.settled, target, null);
+    return this.write(this.store.asked.settled, target, null);
   }
 
   private async write(tree: Project, target: Target, out: Writer | null): Promise<Saved> {

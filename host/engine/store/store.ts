@@ -47,6 +47,7 @@ export class ProjectStore {
   private readonly mark = new SavedMark();
   private readonly listeners: ((change: Change) => void)[] = [];
   private session: PreviewSession | null = null;
+  private noted: ProjectStore['asked'] | null = null;
   private rig: Rig = RIG_DEFAULTS;
 
   get installed(): boolean {
@@ -60,6 +61,25 @@ export class ProjectStore {
   /** The project without what is only auditioned: what is saved, logged and compared. */
   get settled(): Project {
     return this.session?.putBack(this.project) ?? this.project;
+  }
+
+  /** The project as it stood when the call that starts now was taken: it may have waited for others since. */
+  get asked(): Pick<ProjectStore, 'project' | 'settled'> {
+    return this.noted ?? this;
+  }
+
+  /** For a call that may have to wait; answers how to start it. */
+  note(): (start: () => unknown) => unknown {
+    this.takeIn();
+    const { project, settled } = this;
+    return (start) => {
+      this.noted = { project, settled };
+      try {
+        return start();
+      } finally {
+        this.noted = null;
+      }
+    };
   }
 
   onChange(listener: (change: Change) => void): void {
