@@ -48,6 +48,38 @@ test('names of every kind are kept and found again after a reload, bytes and fol
   expect(errors).toEqual([]);
 });
 
+test('a folder of hundreds shows what has come and gone since the last look', async () => {
+  const { page } = await start();
+  const seen = await page.evaluate(async () => {
+    const look = async () => {
+      const listed = await files.treeList('browser', 'Many');
+      return listed.ok ? listed.entries.map(({ name, size }) => `${name} ${size}`) : [];
+    };
+    const none = await look();
+    const opening = indexedDB.open('pelmatra');
+    await new Promise((done) => {
+      opening.onsuccess = done;
+    });
+    const work = opening.result.transaction('files', 'readwrite');
+    for (let at = 0; at < 300; at++) {
+      work.objectStore('files').put({ name: `${at}`, size: 1, modified: 1, content: `0-${at}` }, ['Many', `${at}`]);
+    }
+    await new Promise((done) => {
+      work.oncomplete = done;
+    });
+    opening.result.close();
+    const looks = [none, await look(), await look()];
+    await files.treeWriteBytes('browser', 'Many', 'new', new Uint8Array(1), '');
+    await files.treeWriteBytes('browser', 'Many', '7', new Uint8Array(2), '');
+    await files.treeDelete('browser', 'Many', '8');
+    await files.treeMkdir('browser', 'Many/Folder');
+    return [...looks, await look()].map((names) => names.toSorted());
+  });
+  expect(seen.map(({ length }) => length)).toEqual([0, 300, 300, 301]);
+  const now = seen[1].filter((row) => row !== '7 1' && row !== '8 1');
+  expect(seen[3]).toEqual([...now, '7 2', 'new 1', 'Folder 0'].toSorted());
+});
+
 test('what could lead out of a folder, or hide one, is refused with a sentence', async () => {
   const { page } = await start();
   const answers = await page.evaluate(async () => {

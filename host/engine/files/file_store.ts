@@ -76,6 +76,12 @@ function foldersOf(path: string): Place[] {
   return names.map((name, depth) => [names.slice(0, depth).join('/'), name]);
 }
 
+/** Rows that a browser hands over one by one take far longer than the same in one piece. */
+const MANY = 300;
+
+/** A large folder's rows in one piece. No folder's own rows lie around this key. */
+const listingOf = (folder: string) => [[folder]];
+
 const gone = ([, name]: Place) => new FileTrouble('NOT_FOUND', `There is no file called "${name}" any more.`);
 
 export class FileStore {
@@ -91,7 +97,16 @@ export class FileStore {
 
   async list(folder: string): Promise<FileEntry[]> {
     const path = checkedFolder(folder);
-    const rows = await this.database.values<Row>('files', IDBKeyRange.bound([path], [path, []]));
+    const range = IDBKeyRange.bound([path], [path, []]);
+    const listing = await this.database.read<readonly Row[]>('files', listingOf(path));
+    const rows = listing ?? (await this.database.values<Row>('files', range));
+    if (!listing && rows.length >= MANY) {
+      const step = async ({ files }: { readonly files: IDBObjectStore }) => {
+        files.put(await asPromise(files.getAll(range)), listingOf(path));
+      };
+      // Nobody waits for it, and without it the next look only takes as long as this one.
+      void this.database.write(['files'], step, 'relaxed').catch((error) => console.warn('[files]', error));
+    }
     return rows.map(({ name, size, modified, content }) => ({ name, isDir: content === null, size, modified }));
   }
 
@@ -107,7 +122,7 @@ export class FileStore {
   async delete(place: Place): Promise<boolean> {
     const row = await this.find(place);
     if (!row) return false;
-    await this.database.write(['files'], ({ files }) => files.delete([...place]));
+    await this.database.write(['files'], ({ files }) => enter(files, place, null));
     void this.contents.drop(row.content);
     return true;
   }
@@ -208,7 +223,7 @@ export class FileStore {
       await ensured(files, foldersOf(place[0]));
       earlier = await asPromise<Row | undefined>(files.get([...place]));
       if (earlier?.content === null) throw new FileTrouble('IO', `There is a folder called "${place[1]}" already.`);
-      files.put({ name: place[1], size, modified: Date.now(), content: id } satisfies Row, [...place]);
+      await enter(files, place, { name: place[1], size, modified: Date.now(), content: id });
     });
     if (earlier?.content) void this.contents.drop(earlier.content);
   }
@@ -216,10 +231,18 @@ export class FileStore {
 
 const keyOf = (folder: string, staged: string) => `${folder}/${staged}`;
 
+/** Every change of a folder goes through here; null takes the name out. */
+async function enter(files: IDBObjectStore, [folder, name]: Place, row: Row | null): Promise<void> {
+  if (row) files.put(row, [folder, name]);
+  else files.delete([folder, name]);
+  const listing = await asPromise<readonly Row[] | undefined>(files.get(listingOf(folder)));
+  if (listing) files.put([...listing.filter((one) => one.name !== name), ...(row ? [row] : [])], listingOf(folder));
+}
+
 async function ensured(files: IDBObjectStore, folders: readonly Place[]): Promise<void> {
   for (const folder of folders) {
     const row = await asPromise<Row | undefined>(files.get([...folder]));
     if (row?.content) throw new FileTrouble('IO', `There is a file called "${folder[1]}" already.`);
-    if (!row) files.put({ name: folder[1], size: 0, modified: Date.now(), content: null } satisfies Row, [...folder]);
+    if (!row) await enter(files, folder, { name: folder[1], size: 0, modified: Date.now(), content: null });
   }
 }
