@@ -48,6 +48,12 @@ async function tests(name, config, env) {
   const counts = existsSync(file) ? JSON.parse(readFileSync(file, 'utf8')) : null;
   const failed = counts ? counts.numFailedTests + (ok || counts.numFailedTests ? 0 : 1) : 1;
   report(name, ok && failed === 0, text, counts?.numPassedTests ?? 0, failed);
+  for (const title of secondTries(counts)) console.log(`       passed at the second try: ${title}`);
+}
+
+function secondTries(counts) {
+  const all = counts?.testResults.flatMap(({ assertionResults }) => assertionResults) ?? [];
+  return all.filter((one) => one.status === 'passed' && one.failureMessages.length).map(({ fullName }) => fullName);
 }
 
 const rooms = readdirSync(root).filter((name) => /^tsconfig\.(?!base)\w+\.json$/.test(name));
