@@ -26,12 +26,10 @@ beforeAll(async () => {
   const input = [join(root, 'tools/specimen/index.html'), join(root, 'index.html')];
   await build({
     root,
-    configFile: false,
+    configFile: join(root, 'vite.config.mjs'),
     base: '/',
-    publicDir: 'assets/public',
     logLevel: 'error',
-    worker: { format: 'es' },
-    build: { outDir: folder, emptyOutDir: true, target: 'es2023', rollupOptions: { input } },
+    build: { outDir: folder, emptyOutDir: true, rollupOptions: { input } },
   });
   served = await serve(folder, 0);
   const context = await (await launch()).newContext({ viewport: SIZES.phone, hasTouch: true });
