@@ -86,7 +86,9 @@ export function nearestBend(points: readonly CurveNode[], pos: ViewPos, box: Box
   return nearest(middles, pos, box, limit);
 }
 
-const at = (t: number, v: number) => `${toX(t)},${toY(v)}`;
+/** Finer than any screen, and the path of a curve with hundreds of points is a third as long. */
+const short = (place: number): number => Math.round(place * 100) / 100;
+const at = (t: number, v: number) => `${short(toX(t))},${short(toY(v))}`;
 
 /** The curve as the commands of a vector path. */
 export function curvePath(points: readonly CurveNode[], bendMax: number): string {
