@@ -1,5 +1,6 @@
 /**
- * `npm run soak`: plays the demo for ten minutes while fingers edit it at random and take everything back, and watches
+ * `npm run soak`: plays the demo for ten minutes while a finger edits it at random, goes through every screen, dialog and
+ * file action and takes everything back. Watches for errors, gaps in the sound, notes that hang, dialogs that stay and
  * what may not grow. `--minutes 2` makes it shorter, `--seed 7` repeats a run.
  */
 import { join } from 'node:path';
