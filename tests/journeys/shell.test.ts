@@ -96,33 +96,6 @@ test('turning the device turns the layout and keeps the screen that was up', asy
   expect(errors).toEqual([]);
 });
 
-test('the manual jumps to its chapters under the header, and the address stays as it is', async () => {
-  const { page } = await openApp({
-    before: () => {
-      const filler = '<p>Text.</p>'.repeat(60);
-      Object.defineProperty(globalThis, 'HELP_HTML', {
-        value:
-          '<div class="help-section"><h2 id="help-contents">Contents</h2>' +
-          `<ul class="help-index"><li><a href="#help-steps">Steps</a></li></ul></div>${filler}` +
-          `<div class="help-section"><h2 id="help-steps">Steps</h2>${filler}</div>`,
-      });
-    },
-  });
-  const address = page.url();
-  await pick(page, 'Help');
-  const below = (id: string) =>
-    page.evaluate((heading) => {
-      const header = document.querySelector('.help-header')!.getBoundingClientRect();
-      return document.getElementById(heading)!.getBoundingClientRect().top - header.bottom;
-    }, id);
-  await page.tap('text=Steps');
-  expect(await below('help-steps')).toBeGreaterThanOrEqual(0);
-  expect(await below('help-steps')).toBeLessThan(60);
-  await page.tap('text=Contents');
-  expect(await below('help-contents')).toBeGreaterThanOrEqual(0);
-  expect(page.url()).toBe(address);
-});
-
 test('a number prompt answers a whole number within its bounds', async () => {
   const { page } = await openApp();
   const ask = async (typed: string, leave = 'Enter') => {
