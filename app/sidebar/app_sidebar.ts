@@ -48,6 +48,8 @@ export class AppSidebar {
     this._flushTypedText();
     eventManager.clean(sidebar);
     sidebar.replaceChildren();
+    // Under ids that are never used again, its knobs would keep every panel that was ever drawn.
+    this._modKnobByKey = null;
     this._addSidebarGutter(sidebar);
   }
 
