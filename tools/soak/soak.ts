@@ -4,6 +4,7 @@
 import { availableParallelism, loadavg } from 'node:os';
 import type { Browser, Page } from 'playwright-core';
 import type { PelmatraApp } from '../../app/shell/app';
+import { FILE_FOLDER_KINDS } from '../../app/shell/file_kinds';
 import { passQuickStart } from '../../tests/quick_start';
 import { type Hand, handOn, OVERLAYS, pickFrom, randomFrom } from './hand';
 import { VISITS, type Visit } from './visits';
@@ -70,7 +71,7 @@ async function gesture(page: Page, hand: Hand): Promise<void> {
 
 async function visit(page: Page, hand: Hand, { open, press = [], part = OVERLAYS, tries = 0, onlyLook }: Visit) {
   await page.evaluate(open, hand.random());
-  for (const label of press) await hand.touch(part, label);
+  for (const label of press) await hand.touch('body', label);
   for (let count = 0; count < tries; count++) {
     await page.waitForTimeout(200 * hand.random());
     const spot = await hand.touch(part);
@@ -107,16 +108,23 @@ async function takeBack(page: Page): Promise<void> {
   });
 }
 
+/** Files are looked for where there are some. */
+const SHELVES = Object.fromEntries(FILE_FOLDER_KINDS.map((kind) => [kind, { location: 'builtin', folder: '' }]));
+
 /** The project as it was at first: Undo reaches only so far. */
 const openAnew = (page: Page, project: string): Promise<void> =>
-  page.evaluate(async (text) => {
-    app._newProject();
-    await app._refreshed();
-    await app.engine.loadProject(text);
-    await app._refreshed();
-    app._renderWhole();
-    app._closeSidebar();
-  }, project);
+  page.evaluate(
+    async ([text, shelves]) => {
+      app.fileFolders = shelves;
+      app._newProject();
+      await app._refreshed();
+      await app.engine.loadProject(text);
+      await app._refreshed();
+      app._renderWhole();
+      app._closeSidebar();
+    },
+    [project, SHELVES] as const,
+  );
 
 /** The audio thread tells its gaps once a second. */
 async function gapsSoFar(page: Page): Promise<number> {
@@ -166,6 +174,8 @@ export async function soak(browser: Browser, url: string, minutes: number, seed:
     const left = await leave(page);
     if (left !== null) fault(`This cannot be left: ${left}`);
   };
+
+  await openAnew(page, project);
 
   const rounds: Held[] = [];
   let gaps = 0;
