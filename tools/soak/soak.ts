@@ -54,6 +54,7 @@ const GESTURES: readonly (readonly [weight: number, selector: string, gesture: G
   [1, '.seq-step[data-track]', hold],
   [4, '.kb-white, .kb-black', hold],
   [3, '.knob-canvas', drag(0, 80)],
+  [3, '.auto-main-editor svg, .sample-edit-wave', drag(200, 80)],
   [2, '.seq-pad-btn', tap],
   [1, '.sb-tab-btn, .sb-ms-btn, .sb-hdr-toggle', tap],
   [1, '.oct-btn, #kb-hold-btn, #kb-accent-btn', tap],
@@ -197,6 +198,8 @@ export async function soak(browser: Browser, url: string, minutes: number, seed:
         await visit(page, hand, there);
       }
       await home();
+      // Now and then the open panel or editor goes too.
+      if (hand.random() < 0.3) await page.keyboard.press('Escape');
     }
     // What was asked for last may still be on its way.
     await page.waitForTimeout(1000);
