@@ -3,7 +3,7 @@
  * has a footer of its own and says what a tapped file means.
  */
 import type { StoreEntry } from '../engine/file_store_plugin';
-import { createEl, createSelect, openSelectPicker, pressOnEnter, textEl, wireDialogDismiss } from '../ui';
+import { createEl, createSelect, eventManager, openSelectPicker, pressOnEnter, textEl, wireDialogDismiss } from '../ui';
 import { alert, download, modalConfirm, promptName, resolveCollision } from './browser_dialogs';
 import { fmtMeta, mimeFor } from './file_facts';
 import { FileList } from './file_list';
@@ -118,7 +118,10 @@ export abstract class BrowserPanel<Answer> {
     this.closed = true;
     this.panel.inert = true;
     this.overlay.classList.add('fb-closing');
-    setTimeout(() => this.overlay.remove(), FADE_MS);
+    setTimeout(() => {
+      eventManager.clean(this.overlay);
+      this.overlay.remove();
+    }, FADE_MS);
     try {
       await this.leaving(answer);
       this.answer(answer);
