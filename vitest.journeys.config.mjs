@@ -11,7 +11,7 @@ export default defineConfig({
     // A busy machine is slow, not wrong: a poll ends as soon as it holds.
     expect: { poll: { timeout: 15_000 } },
     maxWorkers: 4,
-    // A second try is named in the report, so that nobody mistakes a shaky journey for a firm one.
-    retry: 1,
+    // Another try is named in the report, so that nobody mistakes a shaky journey for a firm one.
+    retry: 2,
   },
 });

@@ -48,10 +48,10 @@ async function tests(name, config, env) {
   const counts = existsSync(file) ? JSON.parse(readFileSync(file, 'utf8')) : null;
   const failed = counts ? counts.numFailedTests + (ok || counts.numFailedTests ? 0 : 1) : 1;
   report(name, ok && failed === 0, text, counts?.numPassedTests ?? 0, failed);
-  for (const title of secondTries(counts)) console.log(`       passed at the second try: ${title}`);
+  for (const title of furtherTries(counts)) console.log(`       passed at another try: ${title}`);
 }
 
-function secondTries(counts) {
+function furtherTries(counts) {
   const all = counts?.testResults.flatMap(({ assertionResults }) => assertionResults) ?? [];
   return all.filter((one) => one.status === 'passed' && one.failureMessages.length).map(({ fullName }) => fullName);
 }

@@ -2,7 +2,7 @@
 // and the window moved by the strip.
 
 import { installMixin, type PelmatraApp } from '../shell/app';
-import { eventManager, type SelectButton } from '../ui';
+import { claimTouches, eventManager, type SelectButton } from '../ui';
 import { oscFrameOptions } from './sample_words';
 import { sampleSurfaceBox } from './surface';
 import { sampleOnsetNear } from './wave';
@@ -84,6 +84,7 @@ export class AppSampleGestures {
       const span = win.b - win.a;
       this._sampleEditSetWindow(t, ((clientX - left) / width) * t.frames - span / 2, span);
     };
+    claimTouches(svg);
     eventManager.on(svg, 'pointerdown', (event) => {
       event.preventDefault();
       if (held !== null) return;

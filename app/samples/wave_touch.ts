@@ -2,7 +2,7 @@
 // the window along; two pinch it.
 
 import type { PelmatraApp } from '../shell/app';
-import { eventManager, LONG_PRESS_MS } from '../ui';
+import { claimTouches, eventManager, LONG_PRESS_MS } from '../ui';
 import { type MarkDrag, markDrag } from './app_sample_marks';
 import { sampleSurfaceBox } from './surface';
 import type { Stretch } from './wave';
@@ -54,6 +54,7 @@ export class WaveTouch {
     private readonly view: PelmatraApp,
     private readonly svg: SVGSVGElement,
   ) {
+    claimTouches(svg);
     eventManager.on(svg, 'pointerdown', (event) => this.press(event));
     eventManager.on(svg, 'pointermove', (event) => this.move(event));
     eventManager.on(svg, 'pointerup', (event) => this.lift(event, true));

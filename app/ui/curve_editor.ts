@@ -28,7 +28,7 @@ import {
   withPoint,
   withPointAt,
 } from './curve_geometry';
-import { eventManager } from './event_manager';
+import { claimTouches, eventManager } from './event_manager';
 import { createEl, SVG_NS } from './html';
 
 /** Lets a host's dialog change the points as they stand at its OK; false when they have moved since. */
@@ -186,6 +186,7 @@ export class CurveEditor {
     if (!opts.readOnly) {
       this.dots = new Handles(createEl('g', inert, this.svg, SVG_NS), 'rect', 'auto-curve-handle');
       this.bends = new Handles(createEl('g', inert, this.svg, SVG_NS), 'ellipse', 'auto-curve-bend');
+      claimTouches(this.svg);
       eventManager.on(this.svg, 'pointerdown', (event) => this._press(event));
       eventManager.on(this.svg, 'pointermove', (event) => this._move(event));
       eventManager.on(this.svg, 'pointerup', (event) => this._release(event));

@@ -90,3 +90,11 @@ export class EventManager {
 
 /** The one registry of the page. */
 export const eventManager = new EventManager();
+
+/**
+ * For what takes every touch itself. The browser takes a swift drag for a scroll, even where nothing may scroll, and the
+ * next tap for what stops it.
+ */
+export function claimTouches(el: Element): void {
+  eventManager.on(el, 'touchmove', (event) => event.cancelable && event.preventDefault());
+}
