@@ -31,7 +31,13 @@ export async function openSynth(size: OpenOptions['size'] = 'landscape') {
     app._scheduleSidebarRender();
   }, store.saveProject());
   await page.waitForSelector('.sb-tab.active:has-text("Synth")');
-  return { ...opened, fingers: await touch(page), param: (name: string) => paramOf(page, name) };
+  const fingers = await touch(page);
+  const tap = (selector: string) => fingers.tap(page.locator(selector).first());
+  const pick = async (control: string, choice: string) => {
+    await tap(control);
+    await fingers.tap(page.locator('.sel-dialog-opt').getByText(choice, { exact: true }));
+  };
+  return { ...opened, fingers, tap, pick, param: (name: string) => paramOf(page, name) };
 }
 
 /** As the engine has it, with nothing under way. */

@@ -17,7 +17,9 @@ import {
   wireDialogDismiss,
 } from '../ui';
 import type { AudioExport, StemsExport } from './app_render';
+import { downloadFrom } from './browser_dialogs';
 import { FileBrowser } from './file_browser';
+import type { Location } from './file_store';
 import { nameOnly, type SaveAnswer, type SaveOptions } from './save_panel';
 
 /** By ids: places are read when they are used. */
@@ -240,8 +242,35 @@ export class AppExport {
       code === OFFLINE_STATUS.ok
         ? await this._commitExportFile(root, sub, file, out.staged)
         : `MIDI write failed (${code})`;
-    if (refusal === null) this._fsUsed('export', chosen);
-    else this._openAlertDialog('MIDI export failed', refusal);
+    if (refusal !== null) {
+      this._openAlertDialog('MIDI export failed', refusal);
+      return;
+    }
+    this._fsUsed('export', chosen);
+    await this._exportDone(what, root, sub, [file]);
+  }
+
+  /** Files in a browser's own storage are out of sight of every other program: they are offered as downloads. */
+  async _exportDone(
+    this: PelmatraApp,
+    what: string,
+    root: Location,
+    sub: string,
+    files: readonly string[],
+  ): Promise<void> {
+    if (!this._fileStore.fixedRoots) return;
+    const place = [root.label, ...sub.split('/').filter(Boolean)].join(' / ');
+    const wanted = await this._openDialog({
+      title: `${what} exported`,
+      message: `${files.length === 1 ? `“${files[0]}” is` : `${files.length} files are`} in ${place}.`,
+      buttons: [
+        { label: 'Done', value: false },
+        { label: 'Download', class: 'knob-dialog-ok', value: true },
+      ],
+      cancel: false,
+    });
+    if (!wanted) return;
+    for (const name of files) await downloadFrom(this._fileStore, root, sub, name);
   }
 
   /** A fresh offline engine that stands at the top of what is exported, with the project as it is now. */

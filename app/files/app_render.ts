@@ -101,6 +101,7 @@ export class AppRender {
     else if (!result.cancelled) {
       this._fsUsed('export', chosen);
       if (result.tailTruncated) this._warnTailTruncated(1);
+      await this._exportDone(what, root, sub, [file]);
     }
   }
 
@@ -240,7 +241,7 @@ export class AppRender {
     if (!chosen) return;
     const { root, name: folder } = chosen;
     const sub = joinPath(chosen.sub, folder);
-    let written = 0;
+    const written: string[] = [];
     let cut = 0;
     let failure: string | null = null;
     let refused = false;
@@ -268,7 +269,7 @@ export class AppRender {
           break;
         }
         if (result.cancelled) break;
-        written++;
+        written.push(file);
         if (result.tailTruncated) cut++;
       }
       return isCancelled();
@@ -277,10 +278,11 @@ export class AppRender {
     if (failure !== null || refused) return;
     if (!cancelled) this._fsUsed('export', chosen);
     if (cut > 0) this._warnTailTruncated(cut);
-    if (cancelled && written > 0) {
-      const count = `${written} of ${plan.length} stems were written to “${folder}”.`;
+    if (cancelled && written.length > 0) {
+      const count = `${written.length} of ${plan.length} stems were written to “${folder}”.`;
       this._openAlertDialog('Stems export cancelled', `${count} The one being rendered was removed.`);
     }
+    if (!cancelled) await this._exportDone('Stems', root, sub, written);
   }
 
   /** From the project as it was when the stems were planned. */

@@ -3,6 +3,7 @@
 import { createEl, type DialogButton, type DialogOptions, openDialog } from '../ui';
 import { mimeFor } from './file_facts';
 import { cleanName, displayName, type Extensions } from './file_names';
+import type { FileStore, Location } from './file_store';
 
 const ask = <T>(opts: DialogOptions<T>): Promise<T> => openDialog({ ...opts, layer: 'fb-overlay' });
 
@@ -114,4 +115,10 @@ export function download(name: string, bytes: Uint8Array<ArrayBuffer>): void {
   link.click();
   link.remove();
   setTimeout(() => URL.revokeObjectURL(url), DOWNLOAD_URL_MS);
+}
+
+export async function downloadFrom(store: FileStore, root: Location, sub: string, name: string): Promise<void> {
+  const read = await store.readBytes(root, sub, name);
+  if (read.ok) download(name, read.bytes);
+  else await alert({ title: 'Download failed', msg: read.message });
 }

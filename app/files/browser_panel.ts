@@ -4,7 +4,7 @@
  */
 import type { StoreEntry } from '../engine/file_store_plugin';
 import { createEl, createSelect, eventManager, openSelectPicker, pressOnEnter, textEl, wireDialogDismiss } from '../ui';
-import { alert, download, modalConfirm, promptName, resolveCollision } from './browser_dialogs';
+import { alert, downloadFrom, modalConfirm, promptName, resolveCollision } from './browser_dialogs';
 import { fmtMeta, mimeFor } from './file_facts';
 import { FileList } from './file_list';
 import { compareNames, displayName, type Extensions, extensionList, extOf, joinPath, sortEntries } from './file_names';
@@ -149,10 +149,12 @@ export abstract class BrowserPanel<Answer> {
     return null;
   }
   protected paintWritable(): void {}
+  /** The folder shown is empty. */
+  protected foundNothing(): void {}
 
   // Where one is
 
-  private get page(): string {
+  protected get page(): string {
     return `${this.root.id}/${this.path}`;
   }
 
@@ -231,7 +233,7 @@ export abstract class BrowserPanel<Answer> {
     this.refresh();
   }
 
-  private showRoot(id: string): void {
+  protected showRoot(id: string): void {
     const root = this.roots.find((one) => one.id === id);
     if (!root) return;
     this.root = root;
@@ -288,6 +290,7 @@ export abstract class BrowserPanel<Answer> {
     this.drawnPage = this.page;
     const line = listed.ok ? without : listed.message;
     this.list.show(entries, line, this.selectedName(), this.scrolls.get(this.page) ?? 0);
+    if (without && entries.length === 0) this.foundNothing();
   }
 
   private drawRow({ name, isDir, size, modified }: StoreEntry, row: HTMLElement): void {
@@ -344,9 +347,7 @@ export abstract class BrowserPanel<Answer> {
   // In and out of a browser's own storage
 
   private async downloadFile({ name }: StoreEntry): Promise<void> {
-    const read = await this.store.readBytes(this.root, this.path, name);
-    if (read.ok) download(name, read.bytes);
-    else alert({ title: 'Download failed', msg: read.message });
+    await downloadFrom(this.store, this.root, this.path, name);
   }
 
   private drawUpload(): void {

@@ -54,6 +54,14 @@ export class FileList {
     this.paint();
   }
 
+  /** A way on, under the line that says there is nothing. */
+  offer(label: string, press: () => void): void {
+    const line = this.el.querySelector('.fb-line');
+    const way = textEl('button', 'knob-dialog-btn fb-way', label, line);
+    way.type = 'button';
+    way.addEventListener('click', press);
+  }
+
   /** In place: the row may be under a finger. */
   select(name: string | null): void {
     this.selected = name;

@@ -3,9 +3,9 @@
 import type { StoreEntry } from '../engine/file_store_plugin';
 import { addDialogButtons, DOUBLE_TAP_MS, textEl } from '../ui';
 import { alert } from './browser_dialogs';
-import { type BrowserOptions, BrowserPanel, type Place } from './browser_panel';
+import { type BrowserOptions, BrowserPanel, floorOf, type Place } from './browser_panel';
 import { joinPath } from './file_names';
-import type { FileStore, Location } from './file_store';
+import { BUILTIN_ROOT, type FileStore, type Location } from './file_store';
 import { Picks, type PreviewHooks } from './picks';
 
 export interface FilePlace {
@@ -112,6 +112,15 @@ export class LoadPanel extends BrowserPanel<LoadAnswer> {
     if (this.selected === null || (gone !== undefined && gone !== this.selected)) return;
     this.select(null);
     this.picks.pick(null);
+  }
+
+  /** Whoever has kept nothing yet is shown the way to what comes with the app. */
+  protected override async foundNothing(): Promise<void> {
+    if (this.root.id === BUILTIN_ROOT.id) return;
+    const { page } = this;
+    const there = await this.store.list(BUILTIN_ROOT, floorOf(BUILTIN_ROOT, this.options.presets));
+    if (!there.ok || there.entries.length === 0 || !this.live || page !== this.page) return;
+    this.list.offer('Look in Presets', () => this.showRoot(BUILTIN_ROOT.id));
   }
 
   protected override fileReached({ name }: StoreEntry): void {

@@ -21,9 +21,9 @@ export class AppMidiSetup {
       return;
     }
     this._cancelAnyMidiLearn();
+    const { scrollTop } = screen;
     eventManager.clean(screen);
     screen.replaceChildren();
-    screen.scrollTop = 0;
     textEl('h2', 'midi-title', 'Settings', createEl('div', { class: 'midi-header' }, screen));
     this._renderRecoverySection(screen);
     applicationSection(this, screen);
@@ -37,6 +37,7 @@ export class AppMidiSetup {
       this._renderTuningSection(screen);
     } else textEl('div', 'midi-warn', 'MIDI not available.', screen);
     this._renderSupportSection(screen);
+    screen.scrollTop = scrollTop;
   }
 
   /** A device that comes or goes must not take a slider from under the finger, nor a button from under a slow click. */

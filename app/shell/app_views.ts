@@ -55,6 +55,7 @@ export class AppViews {
       // Here devices are looked for: the list asks for leave to see them, and their arrival draws the screen again.
       this._refreshMidiDevices();
       this._renderMidiSetup();
+      byId('midi-setup')?.scrollTo(0, 0);
     } else if (next === 'help') this._renderHelp(byId('help-view'));
   }
 

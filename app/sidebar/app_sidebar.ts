@@ -48,9 +48,21 @@ export class AppSidebar {
     this._flushTypedText();
     eventManager.clean(sidebar);
     sidebar.replaceChildren();
-    // Under ids that are never used again, its knobs would keep every panel that was ever drawn.
-    this._modKnobByKey = null;
+    this._forgetDrawn();
     this._addSidebarGutter(sidebar);
+  }
+
+  /** Whoever looks for a knob or a curve to repaint would keep the whole panel that it was drawn in. */
+  _forgetDrawn(this: PelmatraApp): void {
+    this._modKnobByKey = null;
+    this._voiceKnobByParam = null;
+    this._overrideCtrlByKey = null;
+    this._kitFxKnobByKey = new Map();
+    // Those of an editor in the main area stay.
+    this._envCurveRedraws = this._envCurveRedraws.filter(({ svg }) => svg.isConnected);
+    this._autoCurveRedraws = this._autoCurveRedraws.filter(({ svg }) => svg.isConnected);
+    this._sampleEditRedraws = this._sampleEditRedraws.filter(({ svg }) => svg.isConnected);
+    this._adsrShapes = this._adsrShapes.filter(({ svg }) => svg.isConnected);
   }
 
   /**

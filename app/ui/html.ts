@@ -105,6 +105,29 @@ function turnInDialog(back: boolean): boolean {
   return true;
 }
 
+/** The second tap of a double tap comes within this time and distance, and belongs to what the first one pressed. */
+const ECHO_MS = 300;
+const ECHO_PX = 24;
+
+interface Press {
+  readonly at: number;
+  readonly x: number;
+  readonly y: number;
+}
+const pressOf = ({ timeStamp, clientX, clientY }: PointerEvent): Press => ({ at: timeStamp, x: clientX, y: clientY });
+
+let newestPress: Press | null = null;
+globalThis.document?.addEventListener(
+  'pointerdown',
+  (event) => {
+    newestPress = pressOf(event);
+  },
+  true,
+);
+
+const echoes = (press: Press, earlier: Press | null): boolean =>
+  earlier !== null && press.at - earlier.at < ECHO_MS && Math.hypot(press.x - earlier.x, press.y - earlier.y) < ECHO_PX;
+
 /**
  * Every modal backs out by its Cancel button, a press on its backdrop, Escape and Back, all through `onCancel`, which
  * closes it. `backdrop: false` leaves the backdrop inert.
@@ -116,7 +139,8 @@ export function wireDialogDismiss(
 ): void {
   cancels.set(overlay, onCancel);
   listenForKeys();
-  // A dialog may open under a finger that is still down: its lift presses neither the backdrop nor a button.
+  // A dialog may open under a finger that is still down, or that taps twice: neither presses the backdrop or a button.
+  const opener = newestPress;
   let pressed = false;
   let beganOnBackdrop = false;
   const dropEarlierPress = (event: MouseEvent) => {
@@ -129,7 +153,7 @@ export function wireDialogDismiss(
   overlay.addEventListener(
     'pointerdown',
     (event) => {
-      pressed = true;
+      pressed ||= !echoes(pressOf(event), opener);
       beganOnBackdrop = event.target === overlay;
     },
     true,

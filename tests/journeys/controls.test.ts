@@ -145,19 +145,28 @@ test('a second finger presses buttons while the first holds, unless they are dis
   expect(await heard()).toEqual(['live', 'grab', 'release']);
 });
 
-test('the finger whose long press opened a dialog presses nothing in it when it lifts', async () => {
-  await page.evaluate(() => {
+test.each([
+  ['whose long press opened a dialog', 'pointerdown', () => fingers.longPress(page.locator('#bench'))],
+  [
+    'that taps twice on what opens a dialog',
+    'click',
+    async () => {
+      for (let tap = 0; tap < 2; tap++) await fingers.tap(page.locator('body'));
+    },
+  ],
+] as const)('the finger %s presses nothing in it', async (_, opener, play) => {
+  await page.evaluate((name) => {
     const ask = async () => {
       const buttons = [{ label: 'Delete', class: 'under-finger', value: 'deleted' }];
       const answer = ui.openDialog({ buttons, cancel: 'cancelled' });
       document.querySelector('.under-finger')?.setAttribute('style', 'position:fixed;inset:0');
       calls.push(await answer);
     };
-    const held = () => setTimeout(ask, ui.LONG_PRESS_MS);
-    document.getElementById('bench')?.addEventListener('pointerdown', held, { once: true });
-  });
-  await fingers.longPress(page.locator('#bench'));
-  await page.waitForTimeout(100);
+    const open = name === 'click' ? ask : () => setTimeout(ask, ui.LONG_PRESS_MS);
+    document.getElementById('bench')?.addEventListener(name, open, { once: true });
+  }, opener);
+  await play();
+  await page.waitForTimeout(300);
   expect(await heard()).toEqual([]);
   await page.tap('.under-finger');
   expect(await heard()).toEqual(['deleted']);

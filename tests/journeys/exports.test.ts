@@ -31,6 +31,13 @@ const files = (page: Page, folder = '') =>
   }, folder);
 const press = (page: Page, label: string) => page.locator(`button.knob-dialog-btn:text-is("${label}")`).last().tap();
 const over = (page: Page) => page.waitForSelector('#export-progress', { state: 'detached', timeout: 45_000 });
+/** Tells where the files are, and goes when it is answered. */
+async function exported(page: Page, answer: 'Done' | 'Download' = 'Done') {
+  await page.waitForSelector('.knob-dialog-title:text-matches(" exported$")', { timeout: 45_000 });
+  const said = await page.locator('.knob-dialog-msg').textContent();
+  await press(page, answer);
+  return said;
+}
 /** What the overlay says. */
 const told = (page: Page, text: RegExp) =>
   expect.poll(() => page.locator('#export-progress .knob-dialog-msg').textContent()).toMatch(text);
@@ -59,7 +66,8 @@ test('a track, a pattern and the song leave as files, and as notes', async () =>
   await page.tap('.sel-dialog-opt:has-text("Export audio")');
   await page.tap('label:text-is("Add tail")');
   await save(page);
-  await over(page);
+  const [download, said] = await Promise.all([page.waitForEvent('download'), exported(page, 'Download')]);
+  expect([download.suggestedFilename(), said]).toEqual(['Verse 1_2.wav', '“Verse 1_2.wav” is in This browser.']);
   // A loop is exactly as long as its beats.
   expect(await files(page)).toEqual([`Verse 1_2.wav ${wav(4 * FRAMES_A_BEAT)}`]);
 
@@ -67,10 +75,10 @@ test('a track, a pattern and the song leave as files, and as notes', async () =>
     void app._showExportDialog({ kind: 'track', slot: pattern, pad: app._trackIdAt(0)! });
   }, slot);
   await save(page);
-  await over(page);
+  await exported(page);
   await page.evaluate(() => void app._showExportDialog());
   await save(page);
-  await over(page);
+  await exported(page);
   const [track, pattern, song] = await files(page);
   expect([track, pattern, song].map((line) => line.replace(/ \d+$/, ''))).toEqual([
     'One.wav',
@@ -91,7 +99,7 @@ test('a track, a pattern and the song leave as files, and as notes', async () =>
   for (const answer of ['Replace', 'Keep both'] as const) {
     await page.evaluate(() => void app._showExportDialog());
     await save(page, answer);
-    await over(page);
+    await exported(page);
   }
   expect([await bytesOf('song.wav'), await bytesOf('song (2).wav')]).toEqual([before, before]);
 
@@ -99,7 +107,8 @@ test('a track, a pattern and the song leave as files, and as notes', async () =>
   await press(page, 'Export');
   await page.waitForSelector('.fb-name-field');
   await press(page, 'Save');
-  await expect.poll(() => files(page)).toHaveLength(5);
+  await exported(page);
+  expect(await files(page)).toHaveLength(5);
   expect(errors).toEqual([]);
 });
 
@@ -126,7 +135,7 @@ test('stems of two kits stand side by side, and a folder that is there is asked 
     await page.tap('#export-stems-sel');
     await page.tap('.sel-dialog-opt:has-text("one per instrument")');
     await save(page, answer);
-    await over(page);
+    await exported(page);
   };
   await stems();
   const [folder] = (await files(page)).map((line) => line.replace(/ \d+$/, ''));

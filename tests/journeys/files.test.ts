@@ -81,6 +81,14 @@ test('a project is saved, met again, kept twice and replaced', async () => {
   expect(errors).toEqual([]);
 });
 
+test('whoever has saved nothing yet is led to what comes with the app', async () => {
+  const { page, fingers } = await start();
+  await menu(page, 'Load');
+  await fingers.tap(page.locator('.fb-way'));
+  await row(page, 'Slow Lanterns').waitFor();
+  expect(await page.locator('.fb-way').count()).toBe(0);
+});
+
 test('what would throw work away asks first, unless there is nothing to lose', async () => {
   const { page } = await start();
   const asked = page.locator('.knob-dialog-title:text-is("Unsaved changes")');

@@ -10,13 +10,8 @@ declare const app: PelmatraApp;
 
 async function openMods(size: OpenOptions['size']) {
   const opened = await openSynth(size);
-  const { page, fingers } = opened;
+  const { page, tap, pick } = opened;
   await page.evaluate(() => app._openSidebar());
-  const tap = (selector: string) => fingers.tap(page.locator(selector).first());
-  const pick = async (control: string, choice: string) => {
-    await tap(control);
-    await fingers.tap(page.locator('.sel-dialog-opt').getByText(choice, { exact: true }));
-  };
   const entry = (name: string) => `.lfo-entry:has(.mod-name:text-is("${name}"))`;
   const row = (name: string, label: string) =>
     `${entry(name)} .sb-select-wrap:has(label:text-is("${label}")) select-button`;
@@ -26,7 +21,7 @@ async function openMods(size: OpenOptions['size']) {
     await pick(row(name, 'Target'), target);
     await page.waitForSelector(`${entry(name)} .lfo-controls:not(.hidden)`);
   };
-  return { ...opened, tap, pick, entry, row, add };
+  return { ...opened, entry, row, add };
 }
 
 const targets = (page: Page) =>

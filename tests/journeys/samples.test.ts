@@ -17,13 +17,8 @@ const tone = (seconds: number, gain = 0.8) =>
 
 async function openSampler(size: OpenOptions['size'], type: 'Sample' | 'Wavetable') {
   const opened = await openSynth(size);
-  const { page, fingers } = opened;
+  const { page, fingers, tap, pick } = opened;
   await page.evaluate(() => app._openSidebar());
-  const tap = (selector: string) => fingers.tap(page.locator(selector).first());
-  const pick = async (control: string, choice: string) => {
-    await tap(control);
-    await fingers.tap(page.locator('.sel-dialog-opt').getByText(choice, { exact: true }));
-  };
   const section = (n: number) => `.sb-subsection:has(> h5:has-text("Oscillator ${n}"))`;
   const typeOf = (n: number) => `${section(n)} h5 select-button`;
   /** Opens the browser on an oscillator's sound and selects a file that is uploaded there. */
@@ -40,7 +35,7 @@ async function openSampler(size: OpenOptions['size'], type: 'Sample' | 'Wavetabl
   };
   await pick(typeOf(1), type);
   await page.waitForSelector('.samples-sub:has-text("silent until")');
-  return { ...opened, tap, pick, press, upload, bring, section, typeOf };
+  return { ...opened, press, upload, bring, section, typeOf };
 }
 
 const undoDepth = (page: Page) => page.evaluate(() => app._snap('history')!.undoDepth);
