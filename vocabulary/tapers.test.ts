@@ -51,7 +51,7 @@ test.each([
 test('a control is named by kind and address', () => {
   expect([ctrlTargetString('cc', 74), ctrlTargetString('pb', 0)]).toEqual(['cc:74', 'pb']);
   expect([ctrlOutputAddress('cchr', 40), ctrlOutputAddress('pb', 5)]).toEqual([31, 0]);
-  expect(parseCtrlTarget('cc:12x')).toEqual({ kind: 'cc', addr: 12 });
-  expect(parseCtrlTarget('pb')).toEqual({ kind: 'pb', addr: 0 });
+  expect(parseCtrlTarget('cc:12x')).toEqual({ kind: 'cc', address: 12 });
+  expect(parseCtrlTarget('pb')).toEqual({ kind: 'pb', address: 0 });
   expect(['pb:3', 'cc:', 'gain', 7].map(parseCtrlTarget)).toEqual([null, null, null, null]);
 });

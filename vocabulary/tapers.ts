@@ -100,14 +100,14 @@ export function ctrlTargetString(kind: string | undefined, addr: number): string
 }
 
 /** Null for a target that is no control. The address may lie beyond the kind's space. */
-export function parseCtrlTarget(target: unknown): { kind: CtrlKind; addr: number } | null {
+export function parseCtrlTarget(target: unknown): { kind: CtrlKind; address: number } | null {
   if (typeof target !== 'string') return null;
   for (const { name, maxAddress } of CTRL_KINDS) {
     if (maxAddress === 0) {
-      if (target === name) return { kind: name, addr: 0 };
+      if (target === name) return { kind: name, address: 0 };
     } else if (target.startsWith(`${name}:`)) {
-      const addr = Number.parseInt(target.slice(name.length + 1), 10);
-      return Number.isNaN(addr) ? null : { kind: name, addr };
+      const address = Number.parseInt(target.slice(name.length + 1), 10);
+      return Number.isNaN(address) ? null : { kind: name, address };
     }
   }
   return null;

@@ -55,18 +55,18 @@ export class AppAutomation {
 
   /** The knobs of a MIDI track, and controllers that a lane drives without one. */
   _laneControls(this: PelmatraApp, padIdx: number): TargetOption[] {
-    const controls = new Map<string, { readonly kind: string; readonly addr: number; readonly label: string }>();
+    const controls = new Map<string, { readonly kind: string; readonly address: number; readonly label: string }>();
     for (const { kind = 'cc', ccNum, name } of this._padCcControls(padIdx)) {
-      controls.set(ctrlTargetString(kind, ccNum), { kind, addr: ccNum, label: name || ctrlLabel(kind, ccNum) });
+      controls.set(ctrlTargetString(kind, ccNum), { kind, address: ccNum, label: name || ctrlLabel(kind, ccNum) });
     }
     for (const { target } of this._lanesOf(this._curSlot, padIdx) ?? []) {
       const control = parseCtrlTarget(target);
       if (!control || controls.has(target)) continue;
-      controls.set(target, { ...control, label: ctrlLabel(control.kind, control.addr) });
+      controls.set(target, { ...control, label: ctrlLabel(control.kind, control.address) });
     }
     const order = (kind: string) => CTRL_ORDER.indexOf(ctrlKind(kind).name);
     return [...controls]
-      .sort(([, a], [, b]) => order(a.kind) - order(b.kind) || a.addr - b.addr)
+      .sort(([, a], [, b]) => order(a.kind) - order(b.kind) || a.address - b.address)
       .map(([value, { label }]) => ({ value, label }));
   }
 
@@ -219,7 +219,7 @@ export class AppAutomation {
     const options = this._automationTargetOptions(padIdx);
     if (dispTarget && !options.some(({ value }) => value === dispTarget)) {
       const control = parseCtrlTarget(dispTarget);
-      const label = control ? ctrlLabel(control.kind, control.addr) : this._modTargetLabel(padIdx, dispTarget);
+      const label = control ? ctrlLabel(control.kind, control.address) : this._modTargetLabel(padIdx, dispTarget);
       options.unshift({ value: dispTarget, label });
     }
     for (const { value, label } of [{ value: '', label: 'Target…' }, ...options]) {

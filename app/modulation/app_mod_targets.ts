@@ -162,7 +162,7 @@ export class AppModTargets {
     const control = this.padTypes[padIdx] === 'midi' && parseCtrlTarget(target);
     if (!control) return this._modTargetLabel(padIdx, target);
     const knob = this._padCcControls(padIdx).find(({ kind, ccNum }) => ctrlTargetString(kind, ccNum) === target);
-    return knob?.name || ctrlLabel(control.kind, control.addr);
+    return knob?.name || ctrlLabel(control.kind, control.address);
   }
 
   /** One envelope and one LFO per target: what the others of the kind hold is taken. */
