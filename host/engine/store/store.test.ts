@@ -234,6 +234,31 @@ describe('kits and tracks', () => {
   });
 });
 
+describe('knobs of an instrument', () => {
+  it('are known by what they send: none twice, none back once deleted, one of an old file turns in its place', () => {
+    const bench = new Bench(0);
+    bench.addTrack('midi');
+    const [pad] = bench.tracks;
+    const turn = (ccNum: number, value: number, create?: boolean) =>
+      bench.edit('upsertPadCcControl', { pad, kind: 'cc', ccNum, value, create });
+    const knobs = () => {
+      const { ccControls = [] } = bench.project.kits[bench.kitId].pads[pad];
+      return ccControls.map(({ ccNum, value }) => [ccNum, value]);
+    };
+    expect(turn(74, 1, false)).toBe(0);
+    expect(turn(74, 1)).toBeGreaterThan(0);
+    expect(turn(127, 2)).toBeGreaterThan(0);
+    expect(bench.edit('addPadCcControl', { pad, control: { ccNum: 74, value: 9 } })).toBe(0);
+    const text = documentText(bench.project, new Ids().counters);
+    bench.store.loadProject(text.replace('"ccNum":74', '"ccNum":200'));
+    expect(turn(200, 3, false)).toBeGreaterThan(0);
+    expect(knobs()).toEqual([
+      [200, 3],
+      [127, 2],
+    ]);
+  });
+});
+
 describe('cells', () => {
   it('sixteen cells shortened to four and grown again still play', () => {
     const bench = new Bench();

@@ -2,7 +2,7 @@
 import {
   type CcControl,
   CTRL_KINDS,
-  ctrlKind,
+  ctrlOutputAddress,
   ctrlRange,
   MIDI_TRIM_MAX_EARLY_MS,
   PAD_MIDI_ABSENT,
@@ -119,7 +119,8 @@ export const controlEdits = showing(homeView, {
       'kind',
       CTRL_KINDS.map(({ name }) => name),
     );
-    const ccNum = kind === 'pb' ? 0 : edit.whole('ccNum', 0, ctrlKind(kind).maxAddress);
+    // A knob from an old file may stand beyond its kind's space; a new one may not.
+    const ccNum = kind === 'pb' ? 0 : edit.whole('ccNum', 0, Infinity);
     const value = edit.number('value', -Infinity, Infinity);
     const create = edit.flag('create', true);
     const identity = controlIdentity({ kind, ccNum });
@@ -134,7 +135,7 @@ export const controlEdits = showing(homeView, {
     if (!create || played(pad.params, 'padType') !== 'midi') refuse();
     return withControls(project, pad, [
       ...controlsOf(pad),
-      controlRecord({ id: ids.mint('ctrl'), kind, ccNum, value }),
+      controlRecord({ id: ids.mint('ctrl'), kind, ccNum: ctrlOutputAddress(kind, ccNum), value }),
     ]);
   },
 
