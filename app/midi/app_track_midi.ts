@@ -83,14 +83,7 @@ export class AppTrackMidi {
   /** Only while each track has a device of its own. One that is away stays chosen, and offered. */
   _mkMidiOutDevice(this: PelmatraApp, sidebar: HTMLElement, track: TrackId): void {
     const { outputId: current } = this._padMidi(this.selectedPad);
-    const bound = this._resolveMidiDevice(current, true);
-    const devices = this._midiDevices.filter(({ outputs }) => outputs > 0);
-    const options: SelectOption[] = [
-      ['', '— None —'],
-      ...devices.map((device): SelectOption => [this._midiOptValue(device, bound, current), device.name]),
-    ];
-    if (current && !bound) options.push([current, `${this._midiDisplayName(current)} (disconnected)`]);
-    const select = this._sbSelect(sidebar, 'Out device', options, current, () => {
+    const select = this._sbSelect(sidebar, 'Out device', this._midiDeviceOpts('out', current), current, () => {
       const id = select.value;
       this._pushUndo();
       this._emitTrackEdit('setPadMidiOutput', track, { id });
