@@ -45,9 +45,14 @@ export interface Learn {
 /** The channels it listens on, null for all; none for a track that takes no input. */
 export function learnChannels(ear: Ear, { track, outRow }: Learn): readonly number[] | null {
   if (toSelected(ear)) return null;
-  if (track === null) return ear.kit?.inChannel ? [ear.kit.inChannel] : [];
-  const kits = Object.values(ear.project.kits);
-  const pad = kits.find(({ pads }) => Object.hasOwn(pads, track))?.pads[track];
+  const { cursor, kits, patterns } = ear.project;
+  if (track === null) {
+    // The effect is on the screen, which may show another kit than the one that sounds.
+    const shown = patterns.find(({ id }) => id === cursor.currentSongPattern);
+    const channel = shown ? kits[shown.kitId].inChannel : 0;
+    return channel > 0 ? [channel] : [];
+  }
+  const pad = Object.values(kits).find(({ pads }) => Object.hasOwn(pads, track))?.pads[track];
   const { noteChannel, channel } = pad ? midiOf(pad) : { noteChannel: 0, channel: 0 };
   if (noteChannel === 0) return [];
   return outRow && channel > 0 ? [noteChannel, channel] : [noteChannel];

@@ -92,16 +92,20 @@ export class Master {
   }
 
   private stop(): void {
+    const { playing, waiting } = this;
     this.waiting = null;
-    if (!this.playing) return;
-    this.road.withholdStop(true);
-    this.lead('masterStop');
-    this.outcomes.add('transportState', { playing: 0 });
+    if (playing) {
+      this.road.withholdStop(true);
+      this.lead('masterStop');
+    }
+    // The view was told of a start that no pulse has followed.
+    if (playing || waiting) this.outcomes.add('transportState', { playing: 0 });
   }
 
   /** The rig is another one: a clock that is followed no more lets the project's tempi return. */
   settle(): void {
-    if (this.moment().rig.midiReceiveClock || this.clock.bpm === 0) return;
+    const { midiClockInId, midiReceiveClock } = this.moment().rig;
+    if ((midiClockInId && midiReceiveClock) || this.clock.bpm === 0) return;
     this.clock.bpm = 0;
     this.road.send('masterClock', 0, 0);
     this.report();

@@ -266,6 +266,24 @@ test('controllers are taken down on the one track that records them, until the h
   expect(desk.outcomes().map(({ name }) => name)).toEqual(['padCcKnob']);
   vi.advanceTimersByTime(600);
   expect(desk.said()).toEqual([['recordParamEnd', desk.outside, control]]);
+  // The pedal holds notes, and makes no knob.
+  desk.hear(KEYS, [0xb1, 64, 127]);
+  expect([desk.said(), desk.outcomes()]).toEqual([[], []]);
+});
+
+test('a kit effect is learned on the channel of the kit that is shown, whichever sounds', () => {
+  const { project } = desk.store;
+  const { currentSongPattern: playing } = project.cursor;
+  desk.edit('addSongPattern', { name: 'Second' });
+  const { currentSongPattern: slot } = desk.store.project.cursor;
+  desk.edit('addKit', { slot, name: 'Other', pads: [] });
+  desk.edit('setKitInChannel', { kitId: desk.store.project.patterns[1].kitId, channel: 9 });
+  desk.play([], { pattern: playing, playing: 1 });
+  desk.midi.receiver.arm({ track: null, paramId: 65535, outRow: false, min: 0, max: 1 });
+  desk.hear(KEYS, [0xb8, 80, 1]);
+  expect(desk.outcomes()).toEqual([
+    { name: 'learnResult', fields: expect.objectContaining({ pad: null, address: 80 }) },
+  ]);
 });
 
 describe('instruments', () => {
@@ -345,6 +363,20 @@ describe('another machine', () => {
     expect(playheadTrail(desk.road.frame()).playing).toBe(1);
     expect(desk.outcomes()).toEqual([{ name: 'transportState', fields: { playing: 0 } }]);
     expect(playheadTrail(desk.road.frame()).playing).toBe(0);
+  });
+
+  it('takes a start back that no pulse has followed, and leaves its tempo with its device', () => {
+    desk.midi.rig.patch({ midiClockInId: 'midi:Keys', midiReceiveClock: true, midiReceiveStartStop: true });
+    desk.hear(KEYS, [0xfa]);
+    expect(desk.outcomes()).toEqual([{ name: 'transportState', fields: { playing: 1 } }]);
+    desk.said();
+    desk.hear(KEYS, [0xfc], [0xf8]);
+    expect(desk.outcomes()[0]).toEqual({ name: 'transportState', fields: { playing: 0 } });
+    expect(desk.said()).toEqual([]);
+    for (let n = 0; n < 10; n++) desk.hear(KEYS, [0xf8]);
+    expect(desk.said().at(-1)?.[0]).toBe('masterClock');
+    desk.midi.rig.patch({ midiClockInId: '' });
+    expect(desk.said()).toContainEqual(['masterClock', 0, 0]);
   });
 
   it('stops, moves and goes on in one breath, as a sequencer does that jumps', () => {

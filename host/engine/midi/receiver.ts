@@ -56,6 +56,7 @@ const PAUSE = 500;
 /** A device's channel. */
 const sourceOf = (device: string, channel: number): string => `${device} ${channel}`;
 const keyOf = (control: Control): string => `${control.kind}:${control.address}`;
+const isPedal = ([control]: readonly Control[]): boolean => control?.kind === 'cc' && control.address === SUSTAIN;
 
 export class Receiver {
   /** Velocity of tracks that do not keep the controller's. */
@@ -239,17 +240,17 @@ export class Receiver {
   private move(device: MidiDevice, channel: number, controls: readonly Control[], raw: readonly number[]): void {
     const scene = this.scene();
     if (kitHears(scene, device, channel)) this.moveKit(scene, controls);
-    const isPedal = raw[0] >> 4 === 0xb && raw[1] === SUSTAIN;
+    const pedal = isPedal(controls);
     for (const pad of hearers(scene, device, channel)) {
       const own = this.isOwn(pad, device, channel);
-      if (this.moveMapped(scene, pad, controls) || this.moveKnob(scene, pad, controls, own) || isPedal) continue;
+      if (this.moveMapped(scene, pad, controls) || this.moveKnob(scene, pad, controls, own) || pedal) continue;
       if (isMidiTrack(pad)) {
         if (!own) this.sender.through(pad.id, raw[0], ...raw.slice(1, raw[0] >> 4 === 0xd ? 2 : 3));
       } else if (controls[0]?.kind === 'pb') {
         this.road.send('outsideBend', pad.id, Math.max(-1, (controls[0].value - 8192) / 8191));
       }
     }
-    if (isPedal) this.turnPedal(sourceOf(device.key, channel), raw[2] >= 64);
+    if (pedal) this.turnPedal(sourceOf(device.key, channel), raw[2] >= 64);
   }
 
   private takes(scene: Scene, key: string, value: number, setting: number, range: number): boolean {
@@ -298,11 +299,11 @@ export class Receiver {
     return mapped;
   }
 
-  /** A knob of an instrument's controller, or one that a recording is about to make. */
+  /** A knob of an instrument's controller, or one that a recording is about to make, though never for the pedal. */
   private moveKnob(scene: Scene, pad: Pad, controls: readonly Control[], own: boolean): boolean {
     if (!isMidiTrack(pad) || controls.length === 0) return false;
     const found = knobFor(pad, controls);
-    if (!found && !(midiOf(pad).record && scene.playing)) return false;
+    if (!found && (isPedal(controls) || !midiOf(pad).record || !scene.playing)) return false;
     const { kind, address, value } = found ?? controls[0];
     if (!own) this.sender.control(pad.id, kind, address, value);
     this.outcomes.add('padCcKnob', { pad: pad.id, kind: ctrlKind(kind).code, address, value14: value });
