@@ -204,6 +204,8 @@ function fillCcDialog(box: HTMLElement, close: () => void, host: CcDialogHost): 
   const save = () => {
     stopLearn();
     const to = out.get() ?? { kind: storedKind, address: control.ccNum };
+    // Without an address the kind stays what it was, and so must the value.
+    follow(to.kind);
     const from = into.get();
     const heard = from === undefined ? input : from;
     const { lo, hi } = savedRange(rangeOf(low.value, high.value, to.kind), open, to.kind);
