@@ -57,10 +57,14 @@ export class AppMidiEvents {
   _startMidiUiLoop(this: PelmatraApp): void {
     if (this._midiUiLoopActive) return;
     this._midiUiLoopActive = true;
+    let listened = false;
     const tick = () => {
       const listening = this._midiInputConfigured();
       if (listening || this._uiRecordKey() !== this._lastUiRecordKey) this._pushUiSelectionToNative();
       if (listening) this._drainMidiUiEvents();
+      // The engine's last word on its clock is never asked for.
+      else if (listened) this._onExtClockStatus(0, false);
+      listened = listening;
       requestAnimationFrame(tick);
     };
     requestAnimationFrame(tick);
@@ -105,9 +109,10 @@ export class AppMidiEvents {
 
   /** A Program Change. Queued, it shows in the next playhead frame, and its turn comes as a chain's does. */
   _onRemotePatternSelect(this: PelmatraApp, pattern: PatternId | null, queued: boolean): void {
-    if (!pattern || this._patternPos(pattern) < 0 || queued || pattern === this._viewPattern) return;
+    if (!pattern || this._patternPos(pattern) < 0 || queued) return;
+    // The shown one, too: it takes back what was picked before it.
     if (this._viewHeld()) this._heldPatternSelect = pattern;
-    else this._selectSongPattern(pattern);
+    else if (pattern !== this._viewPattern) this._selectSongPattern(pattern);
   }
 
   /** A control was caught for the dialog that waits for it; for another track's it waits on. */

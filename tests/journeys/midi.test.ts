@@ -214,6 +214,14 @@ test('the knobs of an instrument: added, turned by a finger and by a controller,
   await expect.poll(() => knob.locator('.knob-value').textContent()).toBe('20');
   await expect.poll(() => sent(page).then((list) => list.at(-1))).toEqual([0xb4, 74, 20]);
 
+  // A pair of controllers has no 74th: without an address the knob stays all that it was.
+  await fingers.doubleTap(knob);
+  await page.tap('.ctrl-kind-select >> nth=0');
+  await page.tap('.sel-dialog-opt:text-is("CCHR")');
+  await page.tap('.knob-dialog-ok');
+  await page.waitForSelector('.knob-dialog-box', { state: 'detached' });
+  expect((await sent(page)).at(-1)).toEqual([0xb4, 74, 20]);
+
   await page.tap('button:text-is("+ Add CC")');
   await page.fill('.ctrl-addr-input >> nth=0', '74');
   await page.tap('.knob-dialog-ok');
@@ -249,4 +257,6 @@ test('another machine sets the tempo, starts and stops the music, and picks the 
   });
   await page.waitForFunction(() => !app.playing);
   await page.waitForSelector('.seq-step.playing', { state: 'detached' });
+  await page.evaluate(() => app._midiRigPatch({ midiClockInId: '', midiInputId: '', midiProgramChangeInId: '' }));
+  await page.waitForFunction(() => app._extClock === null);
 });

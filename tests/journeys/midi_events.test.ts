@@ -81,6 +81,12 @@ test('a Program Change moves the standing view, and waits for an open browser', 
   expect(await shown()).toBe(second);
   await page.evaluate(() => close());
   expect(await shown()).toBe(first);
+
+  await page.evaluate(() => Object.assign(globalThis, { close: app._holdViewForBrowser() }));
+  const picked = [second, first].map((pattern) => record('patternSelect', { pattern, queued: 0 }));
+  await feed(page, ...picked);
+  await page.evaluate(() => close());
+  expect(await shown()).toBe(first);
 });
 
 test('a master that starts and stops the transport is mirrored, and never answered with a command', async () => {
