@@ -174,7 +174,7 @@ export abstract class BrowserPanel<Answer> {
   }
 
   private drawPlace(): void {
-    this.where.textContent = [this.root.label, ...this.below].join(' / ');
+    this.where.textContent = [this.root.label, this.below.join('/')].filter(Boolean).join(' / ');
     this.drawLocations();
     this.drawCrumbs();
     this.paintWritable();
@@ -290,7 +290,7 @@ export abstract class BrowserPanel<Answer> {
     this.drawnPage = this.page;
     const line = listed.ok ? without : listed.message;
     this.list.show(entries, line, this.selectedName(), this.scrolls.get(this.page) ?? 0);
-    if (without && entries.length === 0) this.foundNothing();
+    if (listed.ok && without && entries.length === 0) this.foundNothing();
   }
 
   private drawRow({ name, isDir, size, modified }: StoreEntry, row: HTMLElement): void {
@@ -340,6 +340,7 @@ export abstract class BrowserPanel<Answer> {
     if (!sure) return;
     const deleted = await this.store.delete(root, path, name);
     if (!deleted.ok) alert({ title: 'Delete failed', msg: deleted.message });
+    if (this.closed) return;
     this.unselect(name);
     this.refresh();
   }

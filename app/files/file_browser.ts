@@ -7,7 +7,7 @@ import { type BrowserOptions, floorOf, type Place, rootOrder } from './browser_p
 import * as facts from './file_facts';
 import { displayName, extOf, joinPath } from './file_names';
 import type { FileStore, Location } from './file_store';
-import { type LoadAnswer, type LoadOptions, LoadPanel } from './load_panel';
+import { type LoadAnswer, type LoadOptions, LoadPanel, previewSource } from './load_panel';
 import { type SaveAnswer, type SaveOptions, SavePanel } from './save_panel';
 
 /** A missing folder lists as an empty one, so its parent is asked. */
@@ -76,5 +76,6 @@ export const FileBrowser = {
   _isFolder: isFolder,
   _openingPlace: openingPlace,
   _rootOrder: rootOrder,
+  _previewSource: previewSource,
   joinPath,
 };

@@ -36,6 +36,21 @@ export interface LoadAnswer extends FilePlace {
 
 type OpenedFile = Awaited<ReturnType<FileStore['openRead']>>;
 
+/** A preset's bytes serve every pick of it; a stored file's descriptor serves one. */
+export async function previewSource(
+  store: FileStore,
+  presets: Map<string, OpenedFile>,
+  root: Location,
+  path: string,
+  name: string,
+): Promise<OpenedFile> {
+  if (root.kind !== 'builtin') return store.openRead(root, path, name);
+  const key = joinPath(path, name);
+  const opened = presets.get(key) ?? (await store.openRead(root, path, name));
+  if (opened.ok) presets.set(key, opened);
+  return opened;
+}
+
 export class LoadPanel extends BrowserPanel<LoadAnswer> {
   private selected: string | null = null;
   private tapped = { name: '', at: 0 };
@@ -44,7 +59,6 @@ export class LoadPanel extends BrowserPanel<LoadAnswer> {
   private readonly unwatch: (() => void) | undefined;
   private readonly confirm: HTMLButtonElement;
   private readonly listen: HTMLButtonElement | undefined;
-  /** A preset's bytes serve every pick of it; a stored file's descriptor serves one. */
   private readonly presetFiles = new Map<string, OpenedFile>();
 
   constructor(options: LoadOptions, roots: readonly Location[], place: Place) {
@@ -126,7 +140,7 @@ export class LoadPanel extends BrowserPanel<LoadAnswer> {
   protected override fileReached({ name }: StoreEntry): void {
     const { root, path } = this;
     this.select(name);
-    this.picks.pick({ name, open: () => this.open(root, path, name) });
+    this.picks.pick({ name, open: () => previewSource(this.store, this.presetFiles, root, path, name) });
   }
 
   protected override fileTapped(entry: StoreEntry): void {
@@ -140,14 +154,6 @@ export class LoadPanel extends BrowserPanel<LoadAnswer> {
   protected override fileChosen(entry: StoreEntry): void {
     if (entry.name !== this.selected) this.fileReached(entry);
     this.load();
-  }
-
-  private async open(root: Location, path: string, name: string): Promise<OpenedFile> {
-    if (root.kind !== 'builtin') return this.store.openRead(root, path, name);
-    const key = joinPath(path, name);
-    const opened = this.presetFiles.get(key) ?? (await this.store.openRead(root, path, name));
-    if (opened.ok) this.presetFiles.set(key, opened);
-    return opened;
   }
 
   private load(): void {
