@@ -235,6 +235,7 @@ export class AppExport {
       code = await engine.exportMidiToFd(out.fd);
     } finally {
       await engine.offlineDestroy();
+      eventManager.clean(overlay);
       overlay.remove();
       if (code !== OFFLINE_STATUS.ok) await this._discardExportFile(root, sub, file, out.staged);
     }

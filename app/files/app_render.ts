@@ -3,7 +3,7 @@
 
 import { OFFLINE_STATUS, type Stem } from '../../vocabulary';
 import { installMixin, type PelmatraApp } from '../shell/app';
-import { EXPORT_TAIL_MAX_SEC, exportCutFadeFrames, exportTailHitGuard } from '../ui';
+import { EXPORT_TAIL_MAX_SEC, eventManager, exportCutFadeFrames, exportTailHitGuard } from '../ui';
 import type { ExportScope } from './app_export';
 import { joinPath } from './file_names';
 import type { Location } from './file_store';
@@ -124,6 +124,7 @@ export class AppRender {
     try {
       return await run(setMsg, () => cancelled);
     } finally {
+      eventManager.clean(overlay);
       overlay.remove();
     }
   }

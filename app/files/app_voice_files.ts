@@ -5,6 +5,7 @@ import type { PatternId, TrackId } from '../../vocabulary';
 import type { VoicePreview } from '../engine/actions/previews';
 import { installMixin, type PelmatraApp } from '../shell/app';
 import { voiceNameFromFile } from '../shell/file_kinds';
+import { patternLabel } from '../store/compose';
 import { FileBrowser } from './file_browser';
 
 export class AppVoiceFiles {
@@ -115,8 +116,8 @@ export class AppVoiceFiles {
       this._emitMissed('fileSave', 'pattern', pattern);
       return;
     }
-    const name = this._snapMeta().slots[pos].name?.trim() || `Pattern ${pos + 1}`;
-    await this._fsExport('pattern', 'Save Pattern', name, pattern);
+    const name = this._snapMeta().slots[pos].name?.trim();
+    await this._fsExport('pattern', 'Save Pattern', patternLabel({ name }, pos), pattern);
   }
 
   /** Only the engine can read whether a file brings a kit, so everybody is asked. */

@@ -1,0 +1,200 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { ScriptedBridge } from '../../tests/scripted_bridge';
+import { audioEnginePlugin } from '../engine/audio_engine_plugin';
+import { NativeAudioEngine } from '../engine/audio_native';
+import { fileStorePlugin } from '../engine/file_store_plugin';
+import type { Exec } from '../engine/platform';
+import { PelmatraApp } from '../shell/app';
+import { viewFields } from '../shell/fields';
+import { FileBrowser } from './file_browser';
+import type { Location } from './file_store';
+import './app_export';
+import './app_files';
+import './app_projects';
+import './app_render';
+
+const RATE = 48000;
+const LIMIT = 180 * RATE;
+const FOLDER: Location = { id: 'music', uri: 'music', label: 'Music', kind: 'saf', readOnly: false };
+const PLACE = { location: 'music', folder: 'Mine' };
+
+let view: PelmatraApp;
+let bridge: ScriptedBridge;
+/** What the user is told, each title with its sentence. */
+let told: string[];
+/** The engine's and the store's answers by action. */
+let answers: Record<string, unknown>;
+/** The action on whose way the user taps Cancel. */
+let cancelAt: string | null;
+
+/** All that was asked for but the progress, in order. */
+const sent = () => bridge.sent.map(([action]) => action).filter((action) => !/Progress|RenderedFrames/.test(action));
+
+beforeEach(() => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  vi.stubGlobal('requestAnimationFrame', (run: () => void) => setTimeout(run));
+  const stored = { ok: true };
+  answers = {
+    treeCreateFd: { ok: true, fd: 4, staged: 'Song.tmp' },
+    treeCommitFd: stored,
+    treeDiscardFd: { ok: true, removed: true },
+    fileExportSize: JSON.stringify({ ok: true, bytes: 9, lost: [] }),
+    fileSave: JSON.stringify({ ok: true, bytes: 9, lost: [] }),
+    projectSaveCommitted: JSON.stringify(stored),
+    offlineSongLengthFrames: RATE,
+    offlineMeasureTailFrames: 100,
+    stemPlan: JSON.stringify([
+      { pad: 'pad1', label: 'Kick' },
+      { pad: 'pad2', label: 'Bass' },
+    ]),
+  };
+  for (const action of `offlineInit offlineDestroy offlineLoadProjectFromStore offlineStartSong offlineStartSongStem
+    offlineSetMasterBypass offlineSetFadeOut offlineCancelRender stemsRelease offlineInitFd offlineRenderSpanToFd
+    offlineCloseFd offlineMeasureProgress offlineRenderedFrames`.split(/\s+/)) {
+    answers[action] = 0;
+  }
+  bridge = new ScriptedBridge(answers);
+  cancelAt = null;
+  const progress = {
+    overlay: { remove: () => {}, querySelectorAll: () => [] },
+    msg: { textContent: '' },
+    cancelBtn: { onclick: () => {}, disabled: false },
+  };
+  const exec: Exec = (success, error, service, action, args) => {
+    bridge.exec(success, error, service, action, args);
+    if (action === cancelAt) progress.cancelBtn.onclick();
+  };
+  vi.stubGlobal('AudioEnginePlugin', audioEnginePlugin(exec));
+  vi.stubGlobal('FileStorePlugin', fileStorePlugin(exec));
+
+  told = [];
+  view = Object.create(PelmatraApp.prototype);
+  Object.assign(view, viewFields(), { engine: new NativeAudioEngine() });
+  const neighbours: Record<string, unknown> = {
+    projectName: 'Song',
+    _savePrefs: () => {},
+    _flushQueuedEdits: () => false,
+    _reportLostSamples: () => {},
+    _reportDroppedFields: () => {},
+    _emitMissed: () => {},
+    _underLoadVeil: (run: () => unknown) => run(),
+    _showExportProgress: () => progress,
+    _openAlertDialog: (title: string, message: string) => told.push(`${title}: ${message}`),
+  };
+  for (const [name, value] of Object.entries(neighbours)) Object.defineProperty(view, name, { value, writable: true });
+  const chosen = { name: 'Song', action: 'written', root: FOLDER, sub: 'Mine', scroll: 0 } as const;
+  vi.spyOn(FileBrowser, 'openSave').mockResolvedValue(chosen);
+});
+
+afterEach(() => {
+  vi.unstubAllGlobals();
+  vi.restoreAllMocks();
+});
+
+const refusal = (error: string, message: string) => JSON.stringify({ ok: false, error, message });
+const storeRefusal = { ok: false, code: 'IO', message: 'The card was removed.' };
+
+test.each([
+  [{}, 'treeCreateFd fileSave treeCommitFd projectSaveCommitted', []],
+  [{ treeCreateFd: storeRefusal }, 'treeCreateFd', ['Save failed: The card was removed.']],
+  [
+    { fileSave: refusal('nothing', 'There is nothing left to save.') },
+    'treeCreateFd fileSave treeDiscardFd',
+    ['Save failed: The file could not be created.'],
+  ],
+  [
+    { fileSave: refusal('failed', 'The storage is full.') },
+    'treeCreateFd fileSave treeDiscardFd',
+    ['Save failed: The storage is full.'],
+  ],
+  [{ treeCommitFd: storeRefusal }, 'treeCreateFd fileSave treeCommitFd', ['Save failed: The card was removed.']],
+  [{ fileSave: new Error('bridge gone') }, 'treeCreateFd fileSave treeDiscardFd', ['a fault']],
+])('a project is saved whole or not at all: %j', async (script, steps, said) => {
+  Object.assign(answers, script);
+  const saved = await view._fsExport('project', 'Save Project', 'Song', null).catch(() => void told.push('a fault'));
+  expect(sent()).toEqual(['fileExportSize', ...steps.split(' ')]);
+  expect([told, Boolean(saved)]).toEqual([said, said.length === 0]);
+  expect(view.fileFolders).toEqual(saved ? { project: PLACE } : {});
+});
+
+test.each([
+  [{ ok: false, gone: true }, []],
+  [{ ok: false, error: 'corrupt', message: 'Damaged.' }, ['Could not open the file: Damaged.']],
+  [{ ok: false, error: 'unreadable' }, ['Could not read that version: The data seems to be corrupt.']],
+])('a load that did not land says why, unless its pattern has gone: %j', async (answer, said) => {
+  answers.fileImport = JSON.stringify(answer);
+  view._alertFileError = async (title, out) => {
+    told.push(`${title}: ${out?.message || 'The data seems to be corrupt.'}`);
+  };
+  expect(await view._importSource('kit', { fd: 3 }, 'pat1' as never)).toBeNull();
+  expect(told).toEqual(said);
+});
+
+const ARM = 'offlineInit offlineLoadProjectFromStore offlineStartSong';
+const MEASURE = `${ARM} offlineSongLengthFrames offlineMeasureTailFrames`;
+const WRITE = 'offlineSetFadeOut offlineInitFd offlineRenderSpanToFd offlineCloseFd offlineDestroy';
+
+test.each([
+  ['with its tail', {}, null, `${MEASURE} offlineDestroy ${ARM} ${WRITE} treeCommitFd`, []],
+  ['of no length', { offlineSongLengthFrames: 0, offlineMeasureTailFrames: 0 }, null, null, ['Song is empty.']],
+  ['that finds no room', { offlineRenderSpanToFd: 1 }, null, null, ['Render failed (code 1)']],
+  ['whose end is not written', { offlineCloseFd: 1 }, null, null, ['Render failed (code 1)']],
+  ['that cannot begin', { offlineInitFd: 2 }, null, null, ['FD init failed (code 2)']],
+  [
+    'cancelled while it is listened to',
+    {},
+    'offlineMeasureTailFrames',
+    `${MEASURE} offlineCancelRender offlineDestroy ${ARM} offlineSetFadeOut offlineInitFd offlineCloseFd offlineDestroy treeDiscardFd`,
+    [],
+  ],
+  ['cancelled while it is written', { offlineRenderSpanToFd: 3 }, 'offlineRenderSpanToFd', null, []],
+])('a song %s becomes a file or leaves none', async (_, script, cancel, steps, said) => {
+  Object.assign(answers, script);
+  cancelAt = cancel;
+  await view._runOfflineExport({ sampleRate: RATE, bitDepth: '24' });
+  if (steps) expect(sent()).toEqual(['treeCreateFd', ...steps.split(' ')]);
+  const isWhole = sent().at(-1) === 'treeCommitFd';
+  expect(sent().slice(-2)).toEqual(['offlineDestroy', isWhole ? 'treeCommitFd' : 'treeDiscardFd']);
+  expect(told).toEqual(said.map((sentence) => `Song export failed: ${sentence}`));
+  expect(view.fileFolders).toEqual(isWhole ? { export: PLACE } : {});
+});
+
+test('a loop is not listened to, and ends on its last beat', async () => {
+  await view._runOfflineExport({ sampleRate: RATE, bitDepth: 'float', addTail: false, bypassMaster: true });
+  expect(sent().slice(1)).toEqual(
+    `${ARM} offlineSetMasterBypass offlineSongLengthFrames ${WRITE} treeCommitFd`.split(' '),
+  );
+  expect(bridge.sent).toContainEqual(['offlineInitFd', 4, RATE, RATE, 32]);
+});
+
+test('stems that ring for ever are faded out and told once; one that finds no room ends the run', async () => {
+  answers.offlineMeasureTailFrames = LIMIT;
+  await view._runStemsExport({ sampleRate: RATE, bitDepth: '16' });
+  expect(bridge.sent.filter(([action]) => action === 'treeCreateFd').map((args) => args.slice(1, 4))).toEqual([
+    ['music', 'Mine/Song', 'Kick.wav'],
+    ['music', 'Mine/Song', 'Bass.wav'],
+  ]);
+  expect(bridge.sent).toContainEqual(['offlineSetFadeOut', RATE + LIMIT, 2 * RATE]);
+  expect(told).toEqual([expect.stringMatching(/^Tails cut at 3 minutes: 2 of the stems never fell silent within 3 m/)]);
+  expect([view.fileFolders, sent().at(-1)]).toEqual([{ export: PLACE }, 'stemsRelease']);
+
+  bridge.take();
+  told.length = 0;
+  answers.offlineRenderSpanToFd = 1;
+  await view._runStemsExport({ sampleRate: RATE, bitDepth: '16' });
+  expect(told).toEqual(['Stems export failed: Render failed (code 1)']);
+  expect(sent().filter((action) => action === 'treeCreateFd')).toHaveLength(1);
+});
+
+test('stems cancelled on the way keep those that are whole, and say how many', async () => {
+  const create = globalThis.FileStorePlugin!.treeCreateFd;
+  globalThis.FileStorePlugin!.treeCreateFd = (...place) => {
+    if (place[2] === 'Bass.wav') cancelAt = 'offlineRenderSpanToFd';
+    return create(...place);
+  };
+  await view._runStemsExport({ sampleRate: RATE, bitDepth: '16' });
+  expect(told).toEqual([
+    'Stems export cancelled: 1 of 2 stems were written to “Song”. The one being rendered was removed.',
+  ]);
+  expect(view.fileFolders).toEqual({});
+});
