@@ -251,7 +251,7 @@ export class AppAutomation {
       onBeforeChange,
       onRelease: () => {
         onRelease();
-        this._renderSidebarAfterEdit();
+        this._refreshAutomationLaneViews(track, drawn.id);
       },
     };
     new RangeInput(box, 'Beats', {

@@ -201,6 +201,12 @@ export class AppLaneEditor {
     this._syncMainAreaModes();
   }
 
+  /** A lane has other steps or beats, and all that shows it stands on another grid. */
+  _refreshAutomationLaneViews(this: PelmatraApp, track: TrackId, laneId: LaneId): void {
+    this._scheduleSidebarRender();
+    if (this._automationEditShows(track, laneId)) this._refreshAutomationEditor();
+  }
+
   _autoCurveRedraw(this: PelmatraApp): void {
     this._autoCurveRedraws = this._autoCurveRedraws.filter(({ svg }) => svg.isConnected);
     for (const { redraw } of this._autoCurveRedraws) redraw();

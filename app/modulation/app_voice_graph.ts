@@ -2,7 +2,7 @@
 // moment: at most one render is out, what it has missed is asked for once more, and only the newest answer is painted.
 
 import { OSC_COUNT } from '../../vocabulary';
-import type { AudioEnginePlugin, OscPictures, VoicePicture } from '../engine/audio_engine_plugin';
+import type { AudioEnginePlugin, OscPictures, TablePicture, VoicePicture } from '../engine/audio_engine_plugin';
 import { installMixin, type PelmatraApp } from '../shell/app';
 import { createEl, DEFAULT_NOTE, DEFAULT_VELOCITY, eventManager, midiNoteName, SVG_NS, textEl } from '../ui';
 import {
@@ -207,12 +207,25 @@ export class AppVoiceGraph {
       label.textContent = waveLabel(note, wave, frame.sr);
       this._drawGraphWave(svg, { ...wave, peak: frame.peaks[osc], gateFrames: frame.gateFrames });
     } else if (table) {
-      label.textContent = tableLabel(note, frame, osc, table);
-      draw(svg, tableMarks(frame, osc, table));
+      this._drawGraphOscTable(svg, label, osc, table, note);
     } else {
       label.textContent = oscLabel(note, frame, osc);
       draw(svg, oscMarks(frame, osc));
     }
+  }
+
+  _drawGraphOscTable(
+    this: PelmatraApp,
+    svg: SVGSVGElement,
+    label: HTMLElement,
+    osc: number,
+    table: TablePicture,
+    note: string,
+  ): void {
+    const frame = this._graphOscData;
+    if (!frame) return;
+    label.textContent = tableLabel(note, frame, osc, table);
+    draw(svg, tableMarks(frame, osc, table));
   }
 
   _graphSpanText(frames: number, sr: number): string {

@@ -1,7 +1,9 @@
 import { expect, test, vi } from 'vitest';
 import { ENV_DEF_DEFAULTS, LFO_DEF_DEFAULTS, type Pad, type ParamMap } from '../../vocabulary';
 import { PelmatraApp } from '../shell/app';
+import '../store/app_midi_model';
 import '../store/app_model';
+import './app_automation';
 import './app_modulators';
 import './app_mod_links';
 import './app_mod_targets';
@@ -107,6 +109,20 @@ test('envelopes and machines are offered what they can move', () => {
   const old = viewOf({ envs: [env(1, 'voiceAttack')] });
   expect(old._modTargetLive(0, true, 0, 'voiceAttack')).toBe(false);
   expect(old._modTargetLive(0, false, 0, 'voiceAttack')).toBe(true);
+});
+
+test('a lane is offered what a track plays: knobs, recorded controllers and an arpeggiator that is on', () => {
+  const ccControls = [{ ccNum: 74 }, { kind: 'nrpn', ccNum: 129 }, { ccNum: 7, name: 'Volume' }];
+  const labels = (params: ParamMap, padType: string) => {
+    const view = viewOf({ params, ccControls } as unknown as Pad, padType);
+    const tracks = [{ automation: ['cc:1', 'cc:74', 'pan'].map((target) => ({ target })) }];
+    Object.defineProperty(view, '_snapCurSlot', { value: { tracks } });
+    return view._automationTargetOptions(0).map(({ label }) => label);
+  };
+  expect(labels({}, 'midi')).toEqual(['CC 1', 'Volume', 'CC 74', 'NRPN 1:1']);
+  expect(labels({ arpEnabled: true }, 'midi').slice(3, 5)).toEqual(['NRPN 1:1', 'Arp Type']);
+  expect(labels({ effectType: 'overdrive' }, 'poly')).toEqual(expect.arrayContaining(['Attack', 'Shaper Drive']));
+  expect(labels({ effectType: 'off' }, 'poly')).not.toContain('Shaper Drive');
 });
 
 test('a suppressed modulator silences the chain that leads to it, and no other', () => {

@@ -3,6 +3,7 @@
 
 import type { PatternId, SongRow } from '../../vocabulary';
 import { installMixin, type PelmatraApp } from '../shell/app';
+import { GRAPH_DEBOUNCE_MS } from '../ui/tables/view_constants';
 import { raiseSnapshotGuard, snapshotGuard, snapshotGuardOn } from './guard';
 import { placeOf } from './ids';
 import {
@@ -18,9 +19,6 @@ import {
   type StoreEngine,
   type ViewData,
 } from './views';
-
-/** Quiet before the voice graph is rendered again, in milliseconds. */
-const GRAPH_DEBOUNCE_MS = 150;
 
 export class AppStore {
   _initSnapshotCache(this: PelmatraApp): void {
