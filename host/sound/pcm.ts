@@ -62,3 +62,6 @@ export function decodedPcm(bytes: Uint8Array<ArrayBuffer>, format: SoundFormat):
   }
   return samples;
 }
+
+/** A file of floats can hold anything. */
+export const orSilence = (sample: number): number => (Number.isFinite(sample) ? sample : 0);

@@ -6,7 +6,7 @@ import type { Project } from '../../vocabulary/index';
 import { askedSounds } from './asked_sounds';
 import { log2 } from './maths';
 import { listening, type Onset } from './onsets';
-import { BYTES_PER_SAMPLE, decodedPcm } from './pcm';
+import { BYTES_PER_SAMPLE, decodedPcm, orSilence } from './pcm';
 import {
   isTableLong,
   makeWavetable,
@@ -120,7 +120,7 @@ export class SoundLibrary {
       const count = samples.length / channels;
       sides.forEach((side, channel) => {
         for (let i = 0, k = channel; i < count; i++, k += channels) {
-          side[at + i] = Number.isFinite(samples[k]) ? samples[k] : 0;
+          side[at + i] = orSilence(samples[k]);
         }
       });
       at += count;

@@ -48,6 +48,12 @@ test('a column between two frames lies on the curve through them', async () => {
   expect([...columns]).toEqual([2, 2, 2.375, 2.375, 2.625, 2.625, 2.875, 2.875]);
 });
 
+test('what is no number in a file is silence, near as from afar', async () => {
+  const { sound, mono } = seen(Float32Array.from([0.5, Number.POSITIVE_INFINITY, Number.NaN, 0.5]));
+  const columns = await columnsOf(finished(drawing(sound)), mono, 0, 4, 4);
+  expect([...columns]).toEqual([0.5, 0.5, 0, 0, 0, 0, 0.5, 0.5]);
+});
+
 test('a crossing is the frame nearer zero, nearest to the place, and the ends are silent too', async () => {
   const { mono } = seen(Float32Array.from({ length: 20_000 }, (_, i) => (i < 5000 ? 0.3 : -0.1)));
   expect(await crossingNear(mono, 4000, 2000)).toBe(5000);

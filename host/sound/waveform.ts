@@ -2,7 +2,7 @@
  * A sound as it is looked at: the mean of its sides, with the lowest and highest value of every stretch prepared, so that
  * any zoom reads a few thousand numbers.
  */
-import { BYTES_PER_SAMPLE, decodedPcm } from './pcm';
+import { BYTES_PER_SAMPLE, decodedPcm, orSilence } from './pcm';
 import { cubic, SOUND_PAD, type Sound } from './samples';
 import type { Bytes } from './sound_file';
 import type { AudioShape } from './taken_sound';
@@ -112,7 +112,7 @@ export class MonoFrames {
     const { channels, format, frames } = this.shape;
     const width = channels * BYTES_PER_SAMPLE[format];
     const piece = this.audio.slice(from * width, Math.min(frames, from + BLOCK) * width);
-    const samples = decodedPcm(new Uint8Array(await piece.arrayBuffer()), format);
+    const samples = decodedPcm(new Uint8Array(await piece.arrayBuffer()), format).map(orSilence);
     if (channels === 1) return samples;
     const mono = new Float32Array(samples.length / 2);
     for (let i = 0; i < mono.length; i++) mono[i] = (samples[2 * i] + samples[2 * i + 1]) / 2;
