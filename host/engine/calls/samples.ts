@@ -111,7 +111,7 @@ export function sampleActions({ store, sounds, residency, renders, sources, prev
         if (!('sound' in read)) return read;
         const { audio, cycle, shape, hash } = read.sound;
         const { rate, channels, frames } = shape;
-        const existed = (await sounds.audio(hash))?.size === soundBytes(shape);
+        const existed = (await sounds.whole(hash)) !== null;
         try {
           if (!existed) await sounds.keep({ ...shape, hash, at: Date.now() }, audio);
         } catch (error) {

@@ -21,6 +21,15 @@ describe('a file', () => {
     expect(stored && new Uint8Array(await stored.arrayBuffer())).toEqual(audio);
   });
 
+  it('mends a sound of which the device has only a part', async () => {
+    const { file, hash, audio } = await filled();
+    const { call, open, sounds } = device();
+    const shape = { rate: 44100, channels: 2, frames: 1000, format: 'int16' } as const;
+    await sounds.keep({ ...shape, hash, at: 1 }, new Blob([audio.subarray(0, 90)]));
+    expect(await call('fileOpen', open(await file('voice')), 'Kick')).toMatchObject({ ok: true, lost: [] });
+    expect((await sounds.audio(hash))?.size).toBe(audio.length);
+  });
+
   it('of a project gives back the same document and no question about changes', async () => {
     const { store, file } = await filled();
     const other = device();

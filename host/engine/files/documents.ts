@@ -157,7 +157,7 @@ export class Documents {
 
   /** A sound goes by what it plays: one that claims another's hash must not be heard in its place. */
   private async takeIn(hash: string, sound: SoundInFile | undefined): Promise<LostSound['error'] | null> {
-    if (await this.sounds.entry(hash)) return null;
+    if (await this.sounds.whole(hash)) return null;
     if (!sound) return 'missing';
     const audio = await sound.audio().catch(() => null);
     if (!audio || (await soundHash(sound, audio, sha256)) !== hash) return 'damaged';

@@ -139,13 +139,10 @@ export class Residency {
     return true;
   }
 
-  /** Null for a sound that the device lacks, or has only a part of. */
   private async kept(hash: string): Promise<Source | null> {
-    const shape = await this.sounds.entry(hash);
-    const audio = shape && (await this.sounds.audio(hash));
-    if (!shape || audio?.size !== soundBytes(shape)) return null;
-    this.entries.set(hash, shape);
-    return { shape, audio };
+    const source = await this.sounds.whole(hash);
+    if (source) this.entries.set(hash, source.shape);
+    return source;
   }
 
   private offer(hash: string, source: Source | null): void {

@@ -42,6 +42,13 @@ export class SoundStore {
     return database ? database.read<Blob>('audio', hash) : this.memory.get(hash)?.audio;
   }
 
+  /** Null for a sound that the device lacks, or has only a part of. */
+  async whole(hash: string): Promise<{ readonly shape: SoundEntry; readonly audio: Bytes } | null> {
+    const shape = await this.entry(hash);
+    const audio = shape && (await this.audio(hash));
+    return shape && audio?.size === soundBytes(shape) ? { shape, audio } : null;
+  }
+
   /** Answers once it outlives the browser's end; throws the storage's own reason when there is no room. */
   async keep(entry: SoundEntry, audio: Bytes): Promise<void> {
     const database = await this.database;
