@@ -2,6 +2,9 @@
 // same sum for what is heard and for what is drawn.
 import { OSC_LOOP_IDS } from './params';
 
+/** A shorter loop cannot cycle, and plays as off. */
+const PCM_MIN_LOOP_FRAMES = 2;
+
 export interface Region {
   lo: number;
   hi: number;
@@ -34,7 +37,7 @@ export function resolveRegion(
   out.loopStart = out.lo + share(loopStart) * (out.hi - out.lo);
   out.loopEnd = out.loopStart + share(loopLength) * (out.hi - out.loopStart);
   const length = out.loopEnd - out.loopStart;
-  out.loop = length < 2 ? OSC_LOOP_IDS.off : loop;
+  out.loop = length < PCM_MIN_LOOP_FRAMES ? OSC_LOOP_IDS.off : loop;
   out.fade = Math.max(0, Math.min(share(fadeSeconds) * rate, length / 2, out.loopStart, frames - out.loopEnd));
   return out;
 }

@@ -61,10 +61,11 @@ class Alone {
       region.lo = Math.min(from, sound.frames);
       if (region.hi <= from) region.hi = sound.frames;
     }
-    this.sampler.start(0, region, reverse && from < 0);
+    const backwards = reverse && from < 0;
+    this.sampler.start(0, region, backwards);
     this.sound = sound;
     // The very start of a sound is never softened.
-    if (region.lo === 0 && !reverse) this.gain = 1;
+    if (region.lo === 0 && !backwards) this.gain = 1;
   }
 
   /** Adds the next block. */
