@@ -41,6 +41,11 @@ export const SYNC_DIVISIONS = [
 ] as const;
 export type SyncDivision = (typeof SYNC_DIVISIONS)[number]['label'];
 
+/** A division's length in sixteenths, in which a synced LFO keeps its speed. A label that is none counts as a quarter. */
+export function divisionSteps(label: string): number {
+  return 4 * (SYNC_DIVISIONS.find((division) => division.label === label)?.beats ?? 1);
+}
+
 /** The arpeggiator's synced rates by the value of `arpRate`: the period of its notes in steps, slowest first. */
 export const ARP_RATE_RATIOS: readonly number[] = [
   4, 3, 2, 1.5, 1.3333333333, 1, 0.75, 0.6666666667, 0.5, 0.3333333333, 0.25, 0.1666666667, 0.125, 0.0833333333, 0.0625,

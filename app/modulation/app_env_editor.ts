@@ -6,6 +6,7 @@ import { installMixin, type PelmatraApp } from '../shell/app';
 import { CurveEditor, type CurveNode, createEl, eventManager, MSEG_STEPS_DEFAULT, MSEG_TIME_MIN, textEl } from '../ui';
 import type { ModKnobRow } from './app_mod_list';
 import type { Draft, ModulatorContext } from './modulators';
+import { type Shape, type ShapeNumbers, shapeAsker } from './shape_asker';
 
 /** Pictures that are remembered, so that a panel drawn again shows them at once. */
 const ADSR_SHAPE_MEMO = 32;
@@ -20,10 +21,6 @@ const SUSTAIN_MODES = [
   ['pingpong', 'Ping-pong'],
 ] as const;
 const NO_POINTS: readonly CurveNode[] = Object.freeze([]);
-
-type Shape = Pick<EnvDef, 'attack' | 'decay' | 'sustain' | 'release' | 'curve'>;
-const shapeNumbers = ({ attack, decay, sustain, release, curve }: Shape) =>
-  [attack, decay, sustain, release, curve] as const;
 
 /** An envelope's entry while it is drawn. */
 interface EnvEntry {
@@ -128,43 +125,27 @@ export class AppEnvEditor {
 
   /** The engine's picture of the envelope that `live` answers. `want` draws the shape it has at that moment. */
   _renderAdsrShape(this: PelmatraApp, box: HTMLElement, live: () => Shape | null): { readonly want: () => void } {
-    let shown: { readonly key: string; readonly points: readonly CurveNode[] } = { key: '', points: NO_POINTS };
-    let asked: string | null = null;
-    let stale = false;
-    const { svg, redraw } = drawOnly(box, () => shown.points);
-    const show = (key: string, points: readonly CurveNode[]) => {
-      shown = { key, points };
-      redraw();
+    let points = NO_POINTS;
+    const editor = new CurveEditor(box, {
+      className: 'env-adsr-shape',
+      // Its axis is no even time.
+      grid: false,
+      shadeTo: () => 0,
+      readOnly: true,
+      getPoints: () => points,
+    });
+    const { svg } = editor;
+    const ask = async (key: string, numbers: ShapeNumbers) => {
+      const pairs = await this.engine.adsrShape(...numbers);
+      if (!pairs) return null;
+      const answer = Array.from({ length: pairs.length >> 1 }, (_, k) => ({ t: pairs[2 * k], v: pairs[2 * k + 1] }));
+      this._adsrShapeRemember(key, Object.freeze(answer));
+      return answer;
     };
-    const ask = async (key: string, numbers: ReturnType<typeof shapeNumbers>) => {
-      asked = key;
-      try {
-        const pairs = await this.engine.adsrShape(...numbers);
-        if (!pairs) return;
-        const points = Array.from({ length: pairs.length >> 1 }, (_, k) => ({ t: pairs[2 * k], v: pairs[2 * k + 1] }));
-        this._adsrShapeRemember(key, Object.freeze(points));
-        show(key, points);
-      } finally {
-        asked = null;
-        if (stale) {
-          stale = false;
-          want();
-        }
-      }
-    };
-    /** One question at a time: a drag ends on its last value however late the answers come. */
-    const want = () => {
-      const def = live();
-      if (!def) return;
-      const numbers = shapeNumbers(def);
-      const key = numbers.join(':');
-      if (key === shown.key) return;
-      const known = this._adsrShapeMemo.get(key);
-      if (known) show(key, known);
-      // An answer under way would draw what the envelope was.
-      if (asked !== null) stale ||= asked !== key;
-      else if (!known) void ask(key, numbers);
-    };
+    const want = shapeAsker(live, this._adsrShapeMemo, ask, (answer) => {
+      points = answer;
+      editor.redraw();
+    });
     this._adsrShapes = [...this._adsrShapes.filter((shape) => shape.svg.isConnected), { svg, want }];
     want();
     return { want };
@@ -182,18 +163,6 @@ export class AppEnvEditor {
     memo.set(key, points);
     if (memo.size > ADSR_SHAPE_MEMO) memo.delete(memo.keys().next().value ?? '');
   }
-}
-
-/** Its axis is no even time, so it has no grid. */
-function drawOnly(box: HTMLElement, getPoints: () => readonly CurveNode[]): { svg: SVGSVGElement; redraw: () => void } {
-  const editor = new CurveEditor(box, {
-    className: 'env-adsr-shape',
-    grid: false,
-    shadeTo: () => 0,
-    readOnly: true,
-    getPoints,
-  });
-  return { svg: editor.svg, redraw: () => editor.redraw() };
 }
 
 installMixin(AppEnvEditor);

@@ -1,7 +1,7 @@
 // One LFO in the Modulators section. The definition it is handed is its own copy: a handler writes there what it sends,
 // so that the knobs drawn anew show it.
 
-import type { LfoDef } from '../../vocabulary';
+import { divisionSteps, type LfoDef } from '../../vocabulary';
 import { installMixin, type PelmatraApp } from '../shell/app';
 import { createEl, eventManager, LFO_SYNC_DIVISIONS } from '../ui';
 import type { Draft, ModulatorContext } from './modulators';
@@ -33,26 +33,36 @@ export class AppLfoEditor {
       this._modFieldEdit(mctx.owner('lfo', lfo.id), field, value);
     };
     const drawKnobs = () => this._drawLfoKnobs(knobs, mctx, lfo, showDepth);
+    /** A choice that has the knobs drawn anew: they show what a controller has turned meanwhile. */
+    const begin = () => {
+      this._pushUndo();
+      Object.assign(lfo, mctx.liveDef('lfo', lfo.id));
+    };
+    /** The store does the same when the edit lands: the LFO goes on at its pace. */
+    const leaveClock = () => {
+      if (lfo.syncToClock) lfo.speed = divisionSteps(lfo.syncDiv) * this._stepSeconds();
+      lfo.syncToClock = false;
+    };
 
     const type = this._sbSelect(controls, 'Type', mctx.lfoTypes(lfo), lfo.type, () => {
-      this._pushUndo();
+      begin();
       lfo.type = type.value;
       drawKnobs();
       send('type', lfo.type);
     });
     const wave = this._sbSelect(controls, 'Wave', WAVES, lfo.wave || 'sine', () => {
-      this._pushUndo();
+      begin();
       lfo.wave = wave.value;
-      // The store lets go of the clock by itself when the wave lands.
-      if (lfo.wave === 'drift') lfo.syncToClock = false;
+      if (lfo.wave === 'drift') leaveClock();
       showSync();
       drawKnobs();
       send('wave', lfo.wave);
     });
     const sync = this._sbCheck(controls, 'Sync to clock', mctx.domId('lfo-sync', i), lfo.syncToClock, (on) => {
-      this._pushUndo();
-      lfo.syncToClock = on;
+      begin();
       if (on) lfo.syncDiv ||= DIVISION_DEFAULT;
+      else leaveClock();
+      lfo.syncToClock = on;
       drawKnobs();
       send('syncToClock', on);
     });

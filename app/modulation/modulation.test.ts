@@ -8,7 +8,10 @@ import './app_modulators';
 import './app_mod_links';
 import './app_mod_targets';
 import { PAD_LFO_TARGETS } from '../ui/tables/targets';
+import '../voice/app_step_override';
+import type { DenseStep } from '../store/compose';
 import { keepMoments, sustainPlaces, timeScale } from './env_curve';
+import { type Shape, shapeAsker } from './shape_asker';
 
 const lfo = (id: number, target: string, more: object = {}) => ({ ...LFO_DEF_DEFAULTS, id, target, ...more });
 const env = (id: number, target: string, more: object = {}) => ({ ...ENV_DEF_DEFAULTS, id, target, ...more });
@@ -125,16 +128,50 @@ test('a lane is offered what a track plays: knobs, recorded controllers and an a
   expect(labels({ effectType: 'off' }, 'poly')).not.toContain('Shaper Drive');
 });
 
+/** A step with a sound of its own, of which only what matters here is told. */
+const stepOf = (override: object) =>
+  ({ voiceOverride: { enabled: true, voice: { params: {} }, ...override } }) as unknown as DenseStep;
+
+test('a step moves what each voice has for itself, and of that what its track lets go', () => {
+  const pad = {
+    params: { filterType: 'lowpass', effectType: 'overdrive' },
+    lfos: [lfo(1, 'filterFreq')],
+    envs: [env(2, 'filterQ')],
+  };
+  const view = viewOf(pad);
+  const lfoTargets = (override: object) => view._overrideModTargets(stepOf(override), false).map(({ key }) => key);
+  const plain = lfoTargets({});
+  expect(plain).toEqual(expect.arrayContaining(['allOscLevel', 'filterQ', 'effectMix']));
+  for (const key of ['filterFreq', 'pan', 'effectTone', 'voiceAttack', 'osc1Start', 'osc1Octave']) {
+    expect(plain).not.toContain(key);
+  }
+  expect(lfoTargets({ suppressLfoTargets: ['filterFreq'] })).toContain('filterFreq');
+  expect(lfoTargets({ channelLevel: true })).toContain('pan');
+});
+
+test('an address that a fellow drives is refused, by whatever place the modulator has now', () => {
+  const view = viewOf({ lfos: [lfo(4, 'cc:74'), lfo(5, '')] }, 'midi');
+  const alert = vi.fn();
+  Object.defineProperty(view, '_openAlertDialog', { value: alert });
+  const context = {
+    count: () => 2,
+    buildTargets: () => {},
+    usedTargets: (kind: 'env' | 'lfo', i: number) => view._padUsedModTargets(0, kind, i),
+    indexOf: (kind: 'env' | 'lfo', id: number) => view._modIndexOf(0, kind === 'env', id),
+  };
+  const refused = (kind: 'env' | 'lfo', id: number) => view._refuseTakenTarget(context, kind, id, 'cc:74');
+  expect([refused('lfo', 4), refused('env', 5)]).toEqual([false, false]);
+  expect(alert).not.toHaveBeenCalled();
+  expect(refused('lfo', 5)).toBe(true);
+  expect(alert).toHaveBeenCalledOnce();
+});
+
 test('a suppressed modulator silences the chain that leads to it, and no other', () => {
   const pad = {
     envs: [env(1, 'filterFreq'), env(2, 'filterQ')],
     lfos: [lfo(3, 'env:1:depth'), lfo(4, 'lfo:3:speed'), lfo(5, 'env:2:depth')],
   };
-  const voice = { params: {} };
-  const step = (suppressEnvTargets: string[]) =>
-    ({ voiceOverride: { enabled: true, voice, suppressEnvTargets } }) as unknown as Parameters<
-      PelmatraApp['_cascadedPadMods']
-    >[0];
+  const step = (suppressEnvTargets: string[]) => stepOf({ suppressEnvTargets });
   const view = viewOf(pad);
   expect([...view._cascadedPadMods(step(['filterFreq']), 0)]).toEqual(['lfo:3', 'lfo:4']);
   expect([...view._cascadedPadMods(step([]), 0)]).toEqual([]);
@@ -149,6 +186,46 @@ test('an envelope made longer keeps the moments of its points and its rest', () 
   const rests = sustainPlaces({ sustainMode: 'loop', ...moved }, points);
   expect(rests[0]).toBeCloseTo(0.25);
   expect(rests[1]).toBeCloseTo(0.375);
+});
+
+test('the picture of an envelope ends on its last shape, however late the engine answers', async () => {
+  const answers: (() => void)[] = [];
+  const memo = new Map<string, readonly { t: number; v: number }[]>();
+  const drawn: number[] = [];
+  let shape: Shape = { attack: 1, decay: 0, sustain: 0, release: 0, curve: 0 };
+  const want = shapeAsker(
+    () => shape,
+    memo,
+    (key, [attack]) =>
+      new Promise((answer) => {
+        answers.push(() => {
+          memo.set(key, [{ t: attack, v: 0 }]);
+          answer(memo.get(key)!);
+        });
+      }),
+    ([{ t }]) => drawn.push(t),
+  );
+  const turnTo = (attack: number) => {
+    shape = { ...shape, attack };
+    want();
+  };
+  const answer = async () => {
+    answers.shift()?.();
+    await new Promise((next) => setTimeout(next));
+  };
+  want();
+  await answer();
+  for (const attack of [2, 3, 4]) turnTo(attack);
+  expect(answers).toHaveLength(1);
+  await answer();
+  await answer();
+  expect(drawn).toEqual([1, 2, 4]);
+  // Turned on and back again while the answer is under way.
+  turnTo(5);
+  turnTo(4);
+  await answer();
+  expect(drawn.at(-1)).toBe(4);
+  expect(answers).toEqual([]);
 });
 
 test('an edit of a modulator that has no id goes nowhere', () => {

@@ -50,7 +50,7 @@ test('an LFO opens and shuts the filter, until it is undone', async () => {
 });
 
 test('a modulator drives another, is left alone when that goes, and finds it again', async () => {
-  const { page, tap, entry, row, add, errors } = await openMods('landscape');
+  const { page, fingers, tap, entry, row, add, errors } = await openMods('landscape');
   await add('Env', 'Envelope 1', 'Filter 1 Q');
   await add('LFO', 'LFO 1', 'Envelope 1 › Depth');
   await expect.poll(() => page.locator(`${entry('Envelope 1')} .mod-driven`).textContent()).toBe('LFO 1 → Depth');
@@ -64,6 +64,27 @@ test('a modulator drives another, is left alone when that goes, and finds it aga
   await tap('#undo-btn');
   await page.waitForSelector(`${entry('LFO 1')}:not(.mod-orphaned)`);
   await expect.poll(aimed).toBe('Envelope 1 › Depth');
+
+  // A copy of it cannot drive the same.
+  await tap(`${entry('LFO 1')} .lfo-copy-btn`);
+  await tap('.mod-paste-btn:text-is("Paste LFO")');
+  const taken = page.locator('.sel-dialog-opt').getByText('Envelope 1 › Depth', { exact: true });
+  expect(await taken.isDisabled()).toBe(true);
+  await fingers.tap(page.locator('.sel-dialog-opt').getByText('Envelope 1 › Attack', { exact: true }));
+  await page.waitForSelector(entry('LFO 2'));
+  await expect
+    .poll(() => targets(page).then((all) => all.map((key) => key.split(':')[2])))
+    .toEqual([undefined, 'depth', 'attack']);
+
+  // Led to the clock and away again, an LFO goes on at its pace: a quarter at 120 beats a minute.
+  const sync = `${entry('LFO 1')} .lfo-check-wrap input`;
+  const speed = page.locator(`${entry('LFO 1')} .lfo-knobs .knob-wrap`).first();
+  // Else the tabs may lie over it.
+  await page.locator(sync).evaluate((check) => check.scrollIntoView({ block: 'center' }));
+  for (const shown of ['Speed1/4', 'Speed (Hz)2.00']) {
+    await tap(sync);
+    await expect.poll(() => speed.textContent()).toBe(shown);
+  }
   expect(errors).toEqual([]);
 });
 

@@ -13,6 +13,7 @@ import {
   type CurvePoint,
   ctrlKind,
   ctrlRange,
+  divisionSteps,
   ENV_DEF_DEFAULTS,
   type EnvDef,
   envPointsAsStored,
@@ -263,8 +264,7 @@ export const SUSTAIN_MODES = ['single', 'loop', 'pingpong'] as const;
 /** Free, an LFO's speed is its period in seconds; synced, it is its division in sixteenths. */
 export function withSpeed(lfo: LfoDef): LfoDef {
   const synced = lfo.syncToClock && lfo.wave !== 'drift';
-  const division = SYNC_DIVISIONS.find(({ label }) => label === lfo.syncDiv);
-  const speed = synced ? 4 * (division?.beats ?? 1) : heldTo(lfo.speed, 0.05, 30);
+  const speed = synced ? divisionSteps(lfo.syncDiv) : heldTo(lfo.speed, 0.05, 30);
   return { ...lfo, syncToClock: synced, speed };
 }
 

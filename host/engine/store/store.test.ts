@@ -349,6 +349,27 @@ describe('modulators', () => {
     expect(bench.cell('setModField', { mod: ['lfo', lfo], field: 'target', value: `lfo:${lfo}:depth` })).toBe(0);
   });
 
+  it('a copied modulator arrives below all others, and on a step begins with its notes', () => {
+    const bench = new Bench();
+    bench.cell('addLfo', { def: { target: 'gain', depth: 0.25 } });
+    bench.cell('addEnv', { def: { target: 'pan' } });
+    const pad = () => bench.project.kits[bench.kitId].pads[bench.tracks[0]];
+    const copied = pad().lfos?.[0];
+    bench.cell('copyMod', { mod: ['lfo', copied?.id] });
+    bench.store.loadProject(bench.store.saveProject());
+    expect(bench.cell('pasteMod', { target: 'gain' })).toBe(0);
+    bench.cell('pasteMod', { target: null });
+    const pasted = pad().lfos?.[1];
+    expect(pasted).toEqual({ ...copied, id: pasted?.id, target: '' });
+    expect(pad().modOrder?.at(-1)).toEqual(['lfo', pasted?.id]);
+    expect(new Set([...(pad().envs ?? []), ...(pad().lfos ?? [])].map(({ id }) => id)).size).toBe(3);
+
+    bench.cell('createStep', { step: 0, ...note });
+    bench.cell('pasteStepMod', { step: 0, target: 'filterFreq' });
+    const [own] = bench.steps()[0]?.voiceOverride?.voice.lfos ?? [];
+    expect(own).toMatchObject({ type: 'retrigger', target: 'filterFreq', depth: 0.25 });
+  });
+
   it('a drawn envelope begins where the knobs stood', () => {
     const bench = new Bench();
     bench.cell('addEnv', { def: { attack: 1, decay: 2, release: 1, sustain: 0.5, curve: 1 } });
