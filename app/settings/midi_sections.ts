@@ -117,6 +117,7 @@ export function midiSections(view: PelmatraApp, screen: HTMLElement, audio: Audi
     min: slowest,
     max: fastest,
     step: 5,
+    whole: true,
     value: rig.midiCcRate ?? fastest,
     onChange: (rate) => patch({ midiCcRate: clampTo(Math.round(rate), slowest, fastest) }),
   });

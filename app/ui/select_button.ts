@@ -151,7 +151,10 @@ export class SelectButton extends PageElement {
     if (this.labelPart.textContent !== label) this.labelPart.textContent = label;
   }
 
-  private _pick(option: HTMLOptionElement): void {
+  private _pick(picked: HTMLOptionElement): void {
+    // The options may have been made anew while the picker was open.
+    const option = this.contains(picked) ? picked : this.options.find(({ value }) => value === picked.value);
+    if (!option) return;
     const before = this.value;
     this._selectOption(option);
     if (this.value !== before) this.dispatchEvent(new Event('change', { bubbles: true }));

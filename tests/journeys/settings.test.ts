@@ -113,6 +113,32 @@ test('every row changes what it says at once, and says it again after a reload',
   expect(errors).toEqual([]);
 });
 
+test('a phone lets the stream be chosen, and a stream opened anew takes nothing from a pick that is under way', async () => {
+  const { page } = await start();
+  await page.evaluate(() => {
+    const frame = { sampleRate: 48000, framesPerBurst: 96, bufferCapacity: 288, actualPerf: 1, actualSharing: 0 };
+    app._onWeb = () => false;
+    app.engine.getStats = (answer) => answer(frame as Parameters<typeof answer>[0]);
+  });
+  await settings(page);
+  const choose = async (row: string, choice: string, meanwhile = () => {}) => {
+    await page.tap(`#midi-setup .midi-row:has-text("${row}") select-button`);
+    await page.evaluate(meanwhile);
+    await page.tap(`.sel-dialog-opt:text-is("${choice}")`);
+  };
+  await choose('Sample rate', '96000 Hz');
+  await choose('Performance mode', 'Power saving');
+  await choose('Sharing mode', 'Exclusive (lowest latency, may fail)');
+  await choose('Buffer size', '3× burst (~6 ms)', () => app._audioRestartSub!({ type: 'restart' } as never));
+  expect(await page.evaluate(() => [app.audioSrHint, app.audioPerfMode, app.audioSharing, app.audioBufMult])).toEqual([
+    96000,
+    'powerSaving',
+    'exclusive',
+    3,
+  ]);
+  await page.waitForSelector('text=LowLatency/Shared/');
+});
+
 test('what is in force follows: a margin is typed within its bounds, and Undo moves the tuning back', async () => {
   const { page, fingers } = await start();
   await settings(page);
