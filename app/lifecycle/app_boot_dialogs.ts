@@ -74,7 +74,7 @@ export class AppBootDialogs {
   /** Takes the first start's own road. What cannot be done whole leaves the project and the settings as they were. */
   async _factoryReset(this: PelmatraApp): Promise<void> {
     const { engine } = this;
-    if (!globalThis.AudioEnginePlugin?.loadProject) return;
+    if (!globalThis.AudioEnginePlugin?.loadProject || !PELMATRA_DEFAULT_PROJECT) return;
     if (this.playing) this._stop();
     // From here on a page that is left writes no old settings back.
     this._factoryResetPending = true;

@@ -40,13 +40,16 @@ export class AppRecovery {
       section,
     );
     const row = () => createEl('div', { class: 'midi-row' }, section);
+    const offer = (parent: HTMLElement, label: string, press: () => void) =>
+      this._settingsButton(parent, label, press).classList.add('knob-dialog-btn');
     for (const pin of pins) {
       const copy = row();
       textEl('span', 'midi-setting-label', `Before recovery — ${pinWhen(pin.at)}`, copy);
-      this._settingsButton(copy, 'Revert to this', () => this._revertToPin(pin));
+      offer(copy, 'Revert to this', () => this._revertToPin(pin));
     }
-    const discard = pins.length > 1 ? 'Discard all recovery saves' : 'Discard the recovery save';
-    this._settingsButton(row(), discard, () => this._discardPins());
+    offer(row(), pins.length > 1 ? 'Discard all recovery saves' : 'Discard the recovery save', () =>
+      this._discardPins(),
+    );
   }
 
   async _discardPins(this: PelmatraApp): Promise<void> {
@@ -54,7 +57,7 @@ export class AppRecovery {
       'This permanently deletes the saved copies from before recovery — you won’t be able to go back to them.';
     if (!(await this._openConfirmDialog('Discard recovery saves', what, true, 'Discard'))) return;
     await this.engine.recoveryDismiss();
-    this._renderMidiSetup();
+    if (this.activeView === 'settings') this._renderMidiSetup();
   }
 
   /** Loads the copy as a project file would be, unsaved changes asked about first. */

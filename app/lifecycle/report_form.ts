@@ -39,6 +39,8 @@ export function reportForm(box: HTMLElement, incident: Incident | null, refresh:
     // A second tap may have come meanwhile.
     payload.classList.toggle('hidden', !open);
     view.textContent = open ? 'Hide' : 'View';
+    // On a low screen it opens behind the buttons.
+    if (open) payload.scrollIntoView({ block: 'center' });
   });
 
   const optIn = createEl('div', { class: 'report-optin-row' }, box);
