@@ -82,6 +82,7 @@ async function visit(page: Page, hand: Hand, { open, press = [], part = OVERLAYS
   }
 }
 
+const hasTrack = (page: Page): Promise<boolean> => page.evaluate(() => app._trackCount > 0);
 const overlays = (page: Page): Promise<number> => page.locator(OVERLAYS).count();
 
 /** Back to the grid, the way Back goes: whatever still lies there afterwards cannot be left. */
@@ -191,7 +192,8 @@ export async function soak(browser: Browser, url: string, minutes: number, seed:
     const end = Date.now() + ROUND_MS;
     let count = 0;
     for (; Date.now() < end; count++) {
-      if (hand.random() < 0.7) await gesture(page, hand);
+      // Most places are a track's, and the last one may have been deleted.
+      if (hand.random() < 0.7 || !(await hasTrack(page))) await gesture(page, hand);
       else {
         const [, name, there] = pickFrom(VISITS, hand.random);
         hand.trail.push(`${name}:`);
