@@ -167,6 +167,19 @@ describe("a step's own sound", () => {
     expect(same(play(SYNTH, null, driven), plain)).toBe(false);
   });
 
+  test("its own modulator drives in a voice what the track's has let go, and in its strip whatever it likes", () => {
+    const shared = (target: string) => ({ lfos: [lfo(1, target, { depth: 0.1 })] });
+    const own = (target: string) => ({ lfos: [lfo(2, target, { type: 'retrigger', depth: 0.5 })] });
+    const isHeard = (target: string, more: Partial<VoiceOverride>) => {
+      const step = override({}, { ...more, channelLevel: true });
+      const moved = { ...step, voice: { params: {}, ...own(target) } };
+      return !same(play(SYNTH, moved, shared(target)), play(SYNTH, step, shared(target)));
+    };
+    expect(isHeard('filterFreq', {})).toBe(false);
+    expect(isHeard('filterFreq', { suppressLfoTargets: ['filterFreq'] })).toBe(true);
+    expect(isHeard('gain', {})).toBe(true);
+  });
+
   test('with a strip of its own it has its own Level, and its envelope there ends with the note', () => {
     const quiet = play(SYNTH, override({ gain: 0.08 }, { channelLevel: true }));
     const ignored = play(SYNTH, override({ gain: 0.08 }));

@@ -104,7 +104,7 @@ export interface ModulatorOwner {
   /** Whether the owner has a strip to modulate. */
   readonly strip: boolean;
   slots(target: string): readonly number[];
-  /** Targets that the track keeps for its own modulators. */
+  /** Targets of the track's own modulators, which inside a voice keep them to themselves. */
   readonly closed?: { readonly env: readonly string[]; readonly lfo: readonly string[] };
 }
 
@@ -189,10 +189,10 @@ export function compileModulators(mods: Modulated, owner: ModulatorOwner): ModPr
       program.scopes[i] = continuous(i) ? SCOPE.track : program.scopes[to];
       continue;
     }
-    if (owner.closed?.[isEnv ? 'env' : 'lfo'].includes(target)) continue;
     const slots = owner.slots(target).filter((slot) => moves(slot, isEnv));
     if (slots.length === 0) continue;
     const perVoice = owner.slots(target).every((slot) => slot < SLOT_COUNT && SLOT_PER_VOICE[slot] === 1);
+    if (perVoice && owner.closed?.[isEnv ? 'env' : 'lfo'].includes(target)) continue;
     program.scopes[i] = perVoice && !continuous(i) ? SCOPE.voice : SCOPE.track;
     for (const slot of slots) routes.set(slot, [...(routes.get(slot) ?? []), i]);
   }
