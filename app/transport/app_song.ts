@@ -9,6 +9,7 @@ import {
   addDialogButtons,
   attachListReorder,
   byId,
+  cancelDialog,
   createEl,
   eventManager,
   textEl,
@@ -229,23 +230,27 @@ export class AppSong {
         this._emitSongEntry('insertSongEntry', { before: below?.id ?? null, cloneFrom: row });
       } else this._emitSongEntry('removeSongEntry', { row });
     });
+    // The rows stand as the finger has put them, the arrangement as the store last answered: only ids agree.
+    const drawn = () => songRows(table).map(rowOf);
     attachListReorder(
       table,
       '.song-row:not(.song-thead)',
-      (from, to) => this._moveSongEntry(from, to),
-      (place) => rows[place] && this._setSongRow(rows[place].id),
+      (_, to) => {
+        const [row, below] = drawn().slice(to);
+        const others = this.songArrangement.filter(({ id }) => id !== row);
+        const place = others.findIndex(({ id }) => id === below);
+        this._moveSongEntry(this._rowPos(row), place < 0 ? others.length : place);
+      },
+      (place) => this._setSongRow(drawn()[place]),
     );
   }
 
-  /** The rows stand in their new order already. */
   _moveSongEntry(this: PelmatraApp, from: number, to: number): void {
-    const rows = this.songArrangement;
-    const moved = rows[from];
-    if (!moved) return;
-    const before = rows.filter((row) => row !== moved)[to]?.id ?? null;
+    const move = this._moveRef(this.songArrangement, from, to);
+    if (!move) return;
     // A render that waited for the finger would show the old order once more.
     this._songRenderWaits = false;
-    this._emitSongEntry('moveSongEntry', { row: moved.id, before });
+    this._emitSongEntry('moveSongEntry', { row: move.id, before: move.before });
   }
 
   _songEntryTracks(this: PelmatraApp, row: RowId): RowTracks | null {
@@ -283,7 +288,7 @@ export class AppSong {
 
   /** Every toggle applies at once, so there is nothing to confirm or to take back. */
   _openSongTracksDialog(this: PelmatraApp, row: RowId): void {
-    byId('song-tracks-dialog')?.remove();
+    cancelDialog(byId('song-tracks-dialog'));
     const place = this._rowPos(row);
     if (place < 0) return;
     const overlay = createEl('div', { id: 'song-tracks-dialog', class: 'knob-dialog-overlay' }, document.body);

@@ -130,6 +130,28 @@ test('a tap queues a row, and rows change places under a playing song', async ()
   expect(errors).toEqual([]);
 });
 
+test('a tap right behind a drag means the row that it touches', async () => {
+  const { page } = await openSong();
+  const ids = await fillSong(page, 3);
+  const tapped = await page.evaluate(async () => {
+    const grips = () => [...document.querySelectorAll('.song-row[data-row] .song-cell-cue')];
+    const fire = (at: EventTarget, type: string, clientY: number) =>
+      at.dispatchEvent(new PointerEvent(type, { bubbles: true, pointerId: 7, clientX: 20, clientY }));
+    const [first, , last] = grips().map((grip) => grip.getBoundingClientRect());
+    fire(grips()[0], 'pointerdown', first.top + 5);
+    while (!document.querySelector('.manage-row-dragging')) await new Promise(requestAnimationFrame);
+    const asked: unknown[] = [];
+    Object.assign(app.engine, { transportSetSongPointer: (row: RowId | null) => asked.push(row) });
+    // Within one turn: the store has not answered the drag.
+    fire(document, 'pointerup', last.bottom - 5);
+    fire(grips()[0], 'pointerdown', first.top + 5);
+    fire(document, 'pointerup', first.top + 5);
+    return asked;
+  });
+  expect(tapped).toEqual([ids[1]]);
+  await expect.poll(() => arranged(page)).toEqual([ids[1], ids[2], ids[0]]);
+});
+
 test('what is being typed outlives the table around it', async () => {
   const { page } = await openSong();
   const ids = await fillSong(page, 3);
