@@ -132,6 +132,17 @@ describe('a song', () => {
     expect(listener.heard.some(({ kind }) => kind === EVENT.panic)).toBe(true);
   });
 
+  test('a row that is queued after a position from outside starts at its top', () => {
+    const listener = new Listener(song);
+    listener.transport.play(true);
+    listener.run(640);
+    listener.transport.masterPosition(7);
+    expect(trail(listener)).toMatchObject({ locate: 700, pending: 'row2' });
+    listener.transport.setSongPointer('row2');
+    listener.run(3 * 4 * CELL + 64);
+    expect(trail(listener)).toMatchObject({ locate: -1, songRow: 'row2', posCenti: 600 });
+  });
+
   test('leaving song mode plays on from the same place without what the row laid over it', () => {
     const listener = new Listener(song);
     listener.transport.play(true);

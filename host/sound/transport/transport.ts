@@ -429,8 +429,11 @@ export class Transport {
   /** Null stands for the first row. A running song takes it as a jump for the end of its pass. */
   setSongPointer(row: RowId | null): void {
     if (row && placeOfRow(this.project, row) < 0) return;
-    if (this.place?.row) this.queued = row ?? this.project?.song[0]?.id ?? null;
-    else this.pointer = row;
+    if (this.place?.row) {
+      this.queued = row ?? this.project?.song[0]?.id ?? null;
+      // Whichever came last: a master's position would go on somewhere inside this row.
+      this.located = null;
+    } else this.pointer = row;
     this.kept = 0;
     this.moves++;
   }
