@@ -155,11 +155,12 @@ export class AppRandomize {
   ): Promise<Position | string> {
     const { kind, settings } = form.read();
     const seed = randomizeSeed();
-    const opened = this._previewPad !== null;
+    let opened = this._previewPad !== null;
     // The roll opens the session, and nothing may be saved meanwhile.
     this._previewPad = track;
     const carried = await extra?.(kind, settings, seed);
     // A page that was hidden while a wavetable was looked for has ended the session, and this roll opens another.
+    opened &&= this._previewPad !== null;
     this._previewPad = track;
     const answer = await this.engine.randomize({
       op: 'roll',
