@@ -281,6 +281,49 @@ test('steps turn within their track, and notes move no further than the keyboard
   expect(errors).toEqual([]);
 });
 
+test('what is copied is pasted after a question, and a cleared page takes its selected step along', async () => {
+  const { page, errors, fingers, press, choose, showPattern, state, depth, becomes, question } = await openPiece();
+  const before = await state();
+  const start = await depth();
+  const track = (place: number) => page.locator('.seq-pad-btn[data-pad]').nth(place);
+  const [kick, , ...others] = before.cells;
+  await fingers.tap(track(0));
+  await choose('Track', 'Copy track');
+  const name = await track(1).textContent();
+  await fingers.tap(track(1));
+  await choose('Track', 'Paste track');
+  const asked = `Replace track “${name}”? Its sound and its steps in this pattern will be overwritten.`;
+  await expect.poll(question).toBe(asked);
+  await press('Cancel');
+  await choose('Track', 'Paste track');
+  await expect.poll(question).toBe(asked);
+  await press('Replace');
+  await becomes({ cells: [kick, kick, ...others] });
+  expect(await depth()).toBe(start + 1);
+
+  await choose('Track', 'Copy page');
+  await fingers.tap(track(2));
+  await choose('Track', 'Clear all');
+  await becomes({ cells: [kick, kick, '', ...others.slice(1)] });
+  await choose('Track', 'Paste page');
+  await expect.poll(async () => (await state()).cells[2]).not.toBe('');
+  await fingers.tap(page.locator('.seq-pad-row').nth(2).locator('.seq-step.active').first());
+  await page.waitForFunction(() => app.sidebarMode === 'step');
+  await page.evaluate(() => app._clearTrackPage(app._viewPattern!, app._selTrack!));
+  await becomes({ cells: [kick, kick, '', ...others.slice(1)] });
+  expect(await page.evaluate(() => [app.sidebarMode, app.selectedStep])).toEqual(['pad', -1]);
+
+  await showPattern();
+  await choose('Pattern', 'Copy steps');
+  await fingers.tap(page.locator('.sb-tab', { hasText: 'Pattern' }).locator('.sb-tab-more'));
+  const pastes = page.locator('#action-menu .sel-dialog-opt', { hasText: 'Paste' });
+  expect(await pastes.evaluateAll((rows) => rows.map((row) => (row as HTMLButtonElement).disabled))).toEqual([
+    true,
+    false,
+  ]);
+  expect(errors).toEqual([]);
+});
+
 test('a voice file is heard on a track of its own, which goes with Cancel and stays with Load', async () => {
   const { page, errors, fingers, press, state, depth, becomes } = await openPiece('phone');
   const before = await state();

@@ -420,6 +420,70 @@ describe('clipboards', () => {
     expect(pad).toMatchObject({ name: 'Snare', params: { gain: 0.1, muted: true }, lfos: [{ target: 'pan' }] });
     expect(pad.lfos?.[0].id).not.toBe(bench.project.kits[bench.kitId].pads[from].lfos?.[0].id);
   });
+
+  const filled = (bench: Bench, track = bench.tracks[0]) =>
+    bench.steps(track).flatMap((step, at) => (step?.notes.length ? [at] : []));
+  /** Two tracks, with entries in these cells. */
+  const withSteps = (...tracks: number[][]) => {
+    const bench = new Bench();
+    tracks.forEach((steps, at) => {
+      for (const step of steps) bench.cell('createStep', { step, ...note }, bench.tracks[at]);
+    });
+    return bench;
+  };
+
+  it.each<[string, Fields, string, Fields, number[]]>([
+    [
+      'a page onto another leaves the others',
+      { start: 0, count: 8 },
+      'pasteTrackStepsPage',
+      { start: 8, limit: 8 },
+      [4, 9],
+    ],
+    [
+      'no more than the page takes',
+      { start: 0, count: null },
+      'pasteTrackStepsPage',
+      { start: 0, limit: 4 },
+      [1, 4, 12],
+    ],
+    ['a page in place of all', { start: 8, count: 8 }, 'pasteTrackStepsAll', {}, [2]],
+    ['a run goes round the end', { start: 15, count: 3 }, 'pasteStepRun', { start: 14 }, [0, 4, 12]],
+  ])('%s', (_, copied, paste, at, cells) => {
+    const bench = withSteps([1, 10], [4, 12]);
+    const [from, to] = bench.tracks;
+    bench.cell(paste === 'pasteStepRun' ? 'copyStepRun' : 'copyTrackSteps', copied, from);
+    expect(bench.cell(paste, at, to)).toBeGreaterThan(0);
+    expect(filled(bench, to)).toEqual(cells);
+  });
+
+  it('a page is cleared for itself', () => {
+    const bench = withSteps([1, 7, 8, 15]);
+    bench.cell('clearTrackSteps', { start: 0, count: 8 });
+    expect(filled(bench)).toEqual([8, 15]);
+  });
+
+  it("a pattern's steps come without its kit, name and tempo, a track with its sound and without its mute", () => {
+    const bench = withSteps([1], [4]);
+    const [from, to] = bench.tracks;
+    bench.edit('copyPattern', { slot: bench.slot });
+    bench.edit('addSongPattern', { name: 'Other' });
+    const { currentSongPattern: other } = bench.project.cursor;
+    bench.edit('copyKit', { slot: other, sourceId: bench.kitId, name: 'Copy' });
+    bench.edit('setSlotBpm', { slot: other, bpm: 90 });
+    const { kitId } = bench.project.patterns[1];
+    bench.edit('pastePattern', { slot: other, full: false });
+    expect(bench.project.patterns[1]).toMatchObject({ name: 'Other', bpm: 90, kitId });
+    expect(bench.project.cells[other][bench.project.kits[kitId].order[1]][4]?.notes).toHaveLength(1);
+
+    bench.cell('setKitParam', { name: 'gain', value: 0.1 });
+    bench.cell('togglePadMuted');
+    bench.cell('copyTrack', {}, from);
+    bench.cell('pasteTrack', {}, to);
+    expect(bench.project.kits[bench.kitId].pads[to].params).toMatchObject({ gain: 0.1 });
+    expect(bench.project.kits[bench.kitId].pads[to].params.muted).toBeFalsy();
+    expect(filled(bench, to)).toEqual([1]);
+  });
 });
 
 describe('files', () => {
