@@ -130,6 +130,40 @@ test.each([
   expect(told).toEqual(said);
 });
 
+test.each([
+  [{ ok: true }, []],
+  [{ ok: false, refused: false, detail: 'disk full' }, []],
+  [
+    { ok: false, refused: true, detail: 'no kits' },
+    ['Could not keep the loaded project: It could not be saved (no kits), so the previous project stays.'],
+  ],
+])('a loaded project is saved before the page starts anew: %j', async (saved, said) => {
+  view._saveState = async () => {
+    told.push('saved');
+    return saved as never;
+  };
+  view._reloadView = () => told.push('anew');
+  await view._finishProjectImport();
+  expect(told).toEqual(['saved', ...said, 'anew']);
+});
+
+test('the app ends where the host can end it, and a tab that stays says so', () => {
+  vi.useFakeTimers();
+  const close = vi.fn();
+  vi.stubGlobal('window', { close });
+  view._quit();
+  vi.advanceTimersByTime(199);
+  expect([close.mock.calls.length, told]).toEqual([1, []]);
+  vi.advanceTimersByTime(1);
+  expect(told).toEqual(['Please close this tab to quit: undefined']);
+
+  const exitApp = vi.fn();
+  vi.stubGlobal('pelmatraHost', { exitApp });
+  view._quit();
+  expect([exitApp.mock.calls.length, close.mock.calls.length]).toEqual([1, 1]);
+  vi.useRealTimers();
+});
+
 const ARM = 'offlineInit offlineLoadProjectFromStore offlineStartSong';
 const MEASURE = `${ARM} offlineSongLengthFrames offlineMeasureTailFrames`;
 const WRITE = 'offlineSetFadeOut offlineInitFd offlineRenderSpanToFd offlineCloseFd offlineDestroy';

@@ -1,8 +1,11 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { ScriptedBridge } from '../../tests/scripted_bridge';
 import { fileStorePlugin, type StoreEntry } from '../engine/file_store_plugin';
+import * as dialogs from './browser_dialogs';
 import { FileBrowser } from './file_browser';
 import { BUILTIN_ROOT, FileStore, type Location } from './file_store';
+
+vi.mock('./browser_dialogs');
 
 const FOLDER: Location = { id: 'music', uri: 'music', label: 'Music', kind: 'saf', readOnly: false };
 const bytes = new Uint8Array([1, 2, 3]);
@@ -80,4 +83,18 @@ test('a browser opens where its kind was last used, as far as that place still s
   expect(await place('builtin', 'Voices/Bass', true)).toEqual(['music', '', 0]);
   expect(await place('music', 'Deep')).toEqual(['music', 'Deep', 40]);
   expect(await place('forgotten', 'Deep')).toEqual(['music', '', 0]);
+});
+
+test.each([
+  [true, { ok: true, uri: 'music', label: 'Music' }, FOLDER, []],
+  [true, { ok: false, code: 'CANCELLED', message: 'Left.' }, null, []],
+  [true, { ok: false, code: 'IO', message: 'No card.' }, null, [{ title: 'Could not add location', msg: 'No card.' }]],
+  [false, { ok: true, uri: 'music', label: 'Music' }, null, []],
+])('two quick taps open one folder picker: willing %s, it answers %j', async (willing, picked, location, said) => {
+  const { store, bridge } = open({ treePickRoot: picked });
+  vi.mocked(dialogs.confirmGrant).mockResolvedValue(willing);
+  vi.mocked(dialogs.alert).mockClear();
+  expect(await Promise.all([store.addRoot(), store.addRoot()])).toEqual([location, location]);
+  expect(bridge.sent).toHaveLength(willing ? 1 : 0);
+  expect(vi.mocked(dialogs.alert).mock.calls.flat()).toEqual(said);
 });

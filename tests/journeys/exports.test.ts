@@ -132,8 +132,11 @@ test('stems of two kits stand side by side, and a folder that is there is asked 
   });
   const stems = async (answer?: 'Keep both') => {
     await page.evaluate(() => void app._showExportDialog());
+    // Only stems have a say in the master chain.
+    expect(await page.locator('#export-master-row').isVisible()).toBe(false);
     await page.tap('#export-stems-sel');
     await page.tap('.sel-dialog-opt:has-text("one per instrument")');
+    await page.waitForSelector('#export-master-row');
     await save(page, answer);
     await exported(page);
   };
