@@ -63,6 +63,7 @@ export class AppReconcile {
     if (this.activeView === 'song') this._renderSongView();
     if (touched('samples')) this._refreshSamplesViews();
     if (kits || touched('samples')) this._sampleEditSync();
+    if (lanes) this._autoCurveRedraw();
     this._adsrShapesSync();
   }
 

@@ -149,7 +149,7 @@ beforeEach(() => {
   };
   const others = `_ensurePadState _scheduleGraphRender _dropGraphPictures _graphFollowTrack _refreshKeyboardSelection _keepMidiRig _refreshLowMemoryUi
      _refreshDryStartUi _refreshKitBar _refreshPatternSelect _refreshSamplesViews _sampleEditSync _sampleKeyMoved
-     _adsrShapesSync _scheduleSidebarRender _flushPendingCcKnobs _flushPendingParamReflect _flushPendingKitFxReflect`;
+     _adsrShapesSync _autoCurveRedraw _scheduleSidebarRender _flushPendingCcKnobs _flushPendingParamReflect _flushPendingKitFxReflect`;
   view = Object.create(PelmatraApp.prototype);
   const quiet = Object.fromEntries(others.split(/\s+/).map((name) => [name, () => {}]));
   const state = { engine, activeView: 'sequencer', sidebarMode: 'pad', playing: false, songPlayMode: false };

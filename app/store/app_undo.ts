@@ -70,6 +70,7 @@ export class AppUndo {
     const scrolled = sidebar?.scrollTop ?? 0;
     this._renderCurrentSidebar();
     if (this._envEditState) this._refreshEnvEditor();
+    if (this._automationEditState) this._refreshAutomationEditor();
     if (this._sampleEditState) this._sampleEditSync();
     this._refreshTuningRow();
     if (sidebar && scrolled > 0) sidebar.scrollTop = scrolled;

@@ -44,6 +44,11 @@ test.each(['landscape', 'phone'] as const)('a lane is drawn while the music play
   expect(points.map(({ t }) => t)).toEqual([0, 0.4375, 0.5625, 0.999]);
   expect(points.at(-1)!.v).toBe(0);
   await expect.poll(() => steadiness(page)).toBeLessThan(0.2);
+  // The open curve follows the store too.
+  await tap('#undo-btn');
+  await expect.poll(() => curve.locator('.auto-curve-handle').count()).toBe(3);
+  await tap('#redo-btn');
+  await expect.poll(() => curve.locator('.auto-curve-handle').count()).toBe(4);
 
   // The slider stays under the finger while every sample of it is an edit.
   const slider = page.locator('.auto-lane .sb-range-wrap:has-text("Beats") input');
