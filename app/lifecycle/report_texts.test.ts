@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { crashOfError, crashOfRejection, exitLine, recoveredText } from './report_texts';
+import { crashOfError, crashOfRejection, droppedText, exitLine, lostText, recoveredText } from './report_texts';
 
 test('whatever was thrown becomes three texts', () => {
   const hostile = {
@@ -48,4 +48,16 @@ test('one change that came back is counted as one', () => {
   expect(recoveredText(1, null)?.message).toMatch(
     /^The app closed unexpectedly last time\. One change you had made since the last save has been restored\.\n\nIf/,
   );
+});
+
+test('what a file did not bring is listed, and a long list is cut', () => {
+  const lines = (text: string) => text.split('\n').filter((line) => line.startsWith('•'));
+  const keys = [...'abcdefghi'];
+  expect(lines(droppedText(keys))).toEqual([...keys.slice(0, 8).map((key) => `• ${key}`), '• …']);
+  expect(lines(droppedText(keys.slice(1)))).toHaveLength(8);
+  const lost = [
+    { hash: '1', name: 'Kick', error: 'gone', message: 'It is not here.' },
+    { hash: '2', name: '', error: 'gone', message: 'It is too long.' },
+  ];
+  expect(lines(lostText('load', lost))).toEqual(['• Kick — It is not here.', '• A sample — It is too long.']);
 });

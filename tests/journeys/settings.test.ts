@@ -236,6 +236,27 @@ test('a crash is offered at the next start, its report saved to a file, and neve
   expect(await page.locator('.report-dialog').count()).toBe(0);
 });
 
+test('a report that cannot be built or that nothing takes leaves the crash waiting', async () => {
+  const { page } = await start();
+  const attempt = async (button: string, alert: string) => {
+    await page.evaluate(() => void app._openReportDialog());
+    await page.waitForSelector('.report-dialog');
+    await press(page, button);
+    await title(page, alert).waitFor();
+    await press(page, 'OK');
+    await page.waitForSelector('.report-dialog', { state: 'detached' });
+    expect(await page.evaluate(() => app._pendingIncident?.at)).toBe(5);
+  };
+  await page.evaluate(() => {
+    app._pendingIncident = { at: 5, source: 'view', kind: 'error', message: 'Broke' } as typeof app._pendingIncident;
+    // The sound stands still, and the report is about that.
+    Object.assign(app.engine, { getStats: () => {}, shareReport: async () => false });
+  });
+  await attempt('Share…', 'Nothing could open it');
+  await page.evaluate(() => void Object.assign(app.engine, { buildReport: async () => '' }));
+  await attempt('Save to file', 'The report could not be built.');
+});
+
 test('after a killed tab the changes are back, and so is the project before them if the user wants it', async () => {
   const context = await newContext();
   const first = await start({ context });
