@@ -136,8 +136,8 @@ export abstract class BrowserPanel<Answer> {
 
   /** What must have ended before the browser answers. */
   protected leaving(_answer: Answer | null): Promise<void> | void {}
-  /** A file's row was tapped. */
-  protected abstract fileTapped(entry: StoreEntry): void;
+  /** A file's row was tapped, at this time: the page may have been busy since. */
+  protected abstract fileTapped(entry: StoreEntry, at?: number): void;
   /** The keys have come to a file's row. */
   protected fileReached(_entry: StoreEntry): void {}
   protected fileChosen(entry: StoreEntry): void {
@@ -310,13 +310,13 @@ export abstract class BrowserPanel<Answer> {
     del.textContent = '✕';
   }
 
-  private onTap({ target }: MouseEvent): void {
+  private onTap({ target, timeStamp }: MouseEvent): void {
     const entry = this.list.entryOf(target);
     if (!entry || !this.live || !(target instanceof Element)) return;
     if (target.closest('.fb-del')) this.deleteFile(entry);
     else if (target.closest('.fb-get')) this.downloadFile(entry);
     else if (entry.isDir) this.goTo(joinPath(this.path, entry.name));
-    else this.fileTapped(entry);
+    else this.fileTapped(entry, timeStamp);
   }
 
   private onKey(event: KeyboardEvent): void {

@@ -143,11 +143,11 @@ export class LoadPanel extends BrowserPanel<LoadAnswer> {
     this.picks.pick({ name, open: () => previewSource(this.store, this.presetFiles, root, path, name) });
   }
 
-  protected override fileTapped(entry: StoreEntry): void {
+  protected override fileTapped(entry: StoreEntry, now = 0): void {
     const { name, at } = this.tapped;
-    this.tapped = { name: entry.name, at: performance.now() };
+    this.tapped = { name: entry.name, at: now };
     // The first tap has selected it already.
-    if (name === entry.name && name === this.selected && this.tapped.at - at < DOUBLE_TAP_MS) this.load();
+    if (name === entry.name && name === this.selected && now - at < DOUBLE_TAP_MS) this.load();
     else this.fileReached(entry);
   }
 

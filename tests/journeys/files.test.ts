@@ -89,6 +89,38 @@ test('whoever has saved nothing yet is led to what comes with the app', async ()
   expect(await page.locator('.fb-way').count()).toBe(0);
 });
 
+test('a double tap loads, from the folder that was made for it, and a deleted file is gone', async () => {
+  const { page, fingers, errors } = await start();
+  const where = page.locator(`${OPEN} .fb-panel .fb-where`);
+  const browse = () => page.evaluate(() => void app._padImport(app._trackIdAt(1)!));
+  const voice = () => page.evaluate(() => app._homePad(app._trackIdAt(1))?.voiceName);
+  await page.evaluate(() => void app._padExport(app._trackIdAt(0)!));
+  for (const name of ['Mine', 'Deep']) {
+    await press(page, '+ Folder');
+    await page.fill('.knob-dialog-box input', name);
+    await press(page, 'Create');
+    await page.waitForSelector(`.fb-crumb[aria-current]:text-is("${name}")`);
+  }
+  await saveAs(page, 'Tapped');
+  await closed(page);
+
+  await browse();
+  expect(await where.textContent()).toBe('This browser / Mine/Deep');
+  await fingers.doubleTap(row(page, 'Tapped'));
+  await closed(page);
+  await expect.poll(voice).toBe('Tapped');
+
+  await browse();
+  await fingers.tap(row(page, 'Tapped'));
+  await fingers.tap(page.locator('.fb-del'));
+  await press(page, 'Delete');
+  await page.waitForSelector('.fb-line');
+  expect(await page.locator('.fb-foot .knob-dialog-ok').isDisabled()).toBe(true);
+  await fingers.tap(page.locator('.fb-crumb:text-is("Mine")'));
+  await expect.poll(() => rows(page)).toEqual(['Deep']);
+  expect(errors).toEqual([]);
+});
+
 test('what would throw work away asks first, unless there is nothing to lose', async () => {
   const { page } = await start();
   const asked = page.locator('.knob-dialog-title:text-is("Unsaved changes")');
