@@ -71,6 +71,7 @@ await inPage('lists', async (page) => (await importTs('tools/bench/lists.ts')).b
 await inPage('voice form', async (page) => (await importTs('tools/bench/voice.ts')).benchVoice(page));
 await inPage('modulators', async (page) => (await importTs('tools/bench/modulators.ts')).benchModulators(page));
 await inPage('curves', async (page) => (await importTs('tools/bench/curves.ts')).benchCurves(page));
+await inPage('midi', async (page) => (await importTs('tools/bench/midi.ts')).benchMidi(page));
 await inPage('samples', async (page) => {
   const maker = await bundleTs('tools/bench/storage_maker.ts');
   return (await importTs('tools/bench/samples.ts')).benchSamples(page, readFileSync(maker, 'utf8'));
