@@ -260,7 +260,7 @@ export class AppExport {
     files: readonly string[],
   ): Promise<void> {
     if (!this._fileStore.fixedRoots) return;
-    const place = [root.label, ...sub.split('/').filter(Boolean)].join(' / ');
+    const place = [root.label, sub].filter(Boolean).join(' / ');
     const wanted = await this._openDialog({
       title: `${what} exported`,
       message: `${files.length === 1 ? `“${files[0]}” is` : `${files.length} files are`} in ${place}.`,
