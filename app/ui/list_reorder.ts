@@ -175,6 +175,8 @@ export function attachListReorder(
         while (settle());
         commit();
       } else if (from >= 0 && !travelled(event)) {
+        // What the tap runs may close the list, and the browser's click would press what lies beneath.
+        handle.addEventListener('touchend', (end) => end.preventDefault(), { once: true });
         onTap?.(from);
       }
     };

@@ -243,6 +243,18 @@ test.each([
   await page.mouse.up();
   await expect.poll(now).toBe('A B C');
   await expect.poll(drawn, { message: `${what} as the store holds them` }).toEqual(['A', 'B', 'C']);
+
+  // A tap on a grip picks, and presses nothing of what lay under the list.
+  const pressed = page.evaluate(
+    () =>
+      new Promise((done) => {
+        document.addEventListener('click', () => done(true), { capture: true, once: true });
+        setTimeout(() => done(false), 800);
+      }),
+  );
+  await fingers.tap(grip('B'));
+  expect(await pressed).toBe(false);
+  expect(await page.locator('#list-reorder-dialog').count()).toBe(0);
   expect(errors).toEqual([]);
 });
 
