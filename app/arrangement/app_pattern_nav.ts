@@ -29,9 +29,10 @@ export class AppPatternNav {
     const pos = this._patternPos(pattern);
     if (pos < 0) return;
     const cue = cueOfPick(pattern, this._cueing());
-    if (pattern === this._viewPattern) this._showPatternSidebar();
-    else this._navigateToSlot(pos);
+    const again = pattern === this._viewPattern;
+    if (!again) this._navigateToSlot(pos);
     if (cue !== undefined) this.engine.transportQueuePattern(cue);
+    if (again) this._showPatternSidebar();
   }
 
   _showPatternSidebar(this: PelmatraApp, sidebar: HTMLElement | null = byId('sidebar')): void {

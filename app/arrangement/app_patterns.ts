@@ -100,9 +100,9 @@ export class AppPatterns {
   async _confirmDeletePattern(this: PelmatraApp, pattern: PatternId): Promise<void> {
     const at = this._patternPos(pattern);
     if (at < 0) return;
+    const name = patternLabel(this._snapMeta().slots[at], at);
     const { steps, lanes } = await this.engine.content({ pattern });
     if (steps.length > 0 || lanes.length > 0) {
-      const name = patternLabel(this._snapMeta().slots[at], at);
       if (!(await this._openConfirmDialog('Delete Pattern', `${name} has content. Delete anyway?`, true))) return;
     }
     if (this._patternPos(pattern) < 0) return;
