@@ -21,11 +21,19 @@ export class AppProjects {
     return this._fsExport('project', 'Save Project', this._snapMeta().name || 'Project', null);
   }
 
-  /** Runs what would throw the project away. */
+  /** Runs what would throw the project away. A second tap, before the engine has answered, is not asked about too. */
   async _confirmIfUnsaved(this: PelmatraApp, action: () => void): Promise<void> {
-    // A knob turned a moment ago counts.
-    this._flushQueuedEdits();
-    if (!(await this.engine.unsavedChanges()) || (await this._askUnsaved())) action();
+    if (this._unsavedInQuestion) return;
+    this._unsavedInQuestion = true;
+    let allowed = false;
+    try {
+      // A knob turned a moment ago counts.
+      this._flushQueuedEdits();
+      allowed = !(await this.engine.unsavedChanges()) || (await this._askUnsaved());
+    } finally {
+      this._unsavedInQuestion = false;
+    }
+    if (allowed) action();
   }
 
   /** Whether to go on: after a save only when it wrote a file. */

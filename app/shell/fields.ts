@@ -348,6 +348,8 @@ export class SaveFields {
   _saveErrorAlerted = false;
   /** The project on its way into a file. */
   _projectExport: Promise<Exported | null> | null = null;
+  /** From a wish that would throw the project away until it is clear whether it may. */
+  _unsavedInQuestion = false;
   _factoryResetPending = false;
   /** The project as the last visit left it, or the packaged one: what the store is seeded with. */
   _loadedProject: Readonly<Record<string, unknown>> | null = null;

@@ -271,7 +271,7 @@ test('after a killed tab the changes are back, and so is the project before them
   session.send('Page.crash').catch(() => {});
   await crashed;
 
-  const { page, errors } = await start({ context });
+  const { page, errors, fingers } = await start({ context });
   await title(page, 'Recovered your last changes').waitFor();
   await press(page, 'OK');
   expect(await nameNow(page)).toBe('After');
@@ -281,7 +281,14 @@ test('after a killed tab the changes are back, and so is the project before them
     app._renderMidiSetup();
     app._renderMidiSetup();
   });
-  await page.tap('text=Revert to this');
+  // However late the engine answers, two taps are one wish.
+  await page.evaluate(() => {
+    const { engine } = app;
+    const late = (unsaved: boolean) => new Promise<boolean>((answer) => setTimeout(() => answer(unsaved), 400));
+    const ask = engine.unsavedChanges.bind(engine);
+    Object.assign(engine, { unsavedChanges: () => ask().then(late) });
+  });
+  await fingers.doubleTap(page.locator('text=Revert to this'));
   await press(page, 'Discard');
   await page.waitForFunction(() => app.activeView === 'sequencer');
   await expect.poll(() => nameNow(page)).toBe('Before');
