@@ -5,6 +5,7 @@ import type { NativePad } from '../engine/native_pad';
 import { installMixin, type PelmatraApp } from '../shell/app';
 import type { SelectOption } from '../sidebar/app_sidebar_rows';
 import { createEl, createSelect, eventManager, MIDI_CHANNEL_OPTS, RangeInput, textEl } from '../ui';
+import { DIALOG_OVERLAY_SEL } from '../ui/html';
 import type { SendBlockedLook } from './app_midi';
 
 const BLOCKED_LOOK: SendBlockedLook = { tag: 'p', row: 'sb-btn-row', btn: 'sb-btn', id: 'midi-track-out-retry' };
@@ -144,7 +145,8 @@ export class AppTrackMidi {
       this._renderMidiCCKnobs(knobs, track);
       // A controller may have made another knob meanwhile.
       const made = this._trackCcControls(track).find(({ kind = 'cc', ccNum: sent }) => kind === 'cc' && sent === ccNum);
-      if (made) this._showCCEditDialog(track, made.id, knobs);
+      // The first of two quick presses has opened it already.
+      if (made && !document.querySelector(DIALOG_OVERLAY_SEL)) this._showCCEditDialog(track, made.id, knobs);
     });
   }
 }

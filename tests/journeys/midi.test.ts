@@ -196,7 +196,8 @@ test('the knobs of an instrument: added, turned by a finger and by a controller,
   const { page, outside, errors } = await openDesk();
   await showTrack(page, outside);
   const fingers = await touch(page);
-  await page.tap('button:text-is("+ Add CC")');
+  // Pressed twice before the engine answers, it makes one knob and opens one dialog.
+  await page.locator('button:text-is("+ Add CC")').evaluate((add: HTMLElement) => [add.click(), add.click()]);
   await page.waitForSelector('.cc-dialog-title');
   await page.fill('.cc-dialog-title', 'Cutoff');
   await page.fill('.ctrl-addr-input >> nth=0', '74');
