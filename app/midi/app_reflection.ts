@@ -98,7 +98,7 @@ export class AppReflection {
       }
     }
     // The store is only now making that knob.
-    if (missing) this._afterStoreReconcile(() => this._scheduleSidebarRender());
+    if (missing) this._afterStoreReconcile(() => this._scheduleUnaskedSidebarRender());
     return true;
   }
 
@@ -125,7 +125,7 @@ export class AppReflection {
       this._emitEdit('reflectKitParam', { pad, name, value });
       if (this._trackOnScreen(pad) && !this._moveVoiceKnobInPlace(pad, name, value)) missing = true;
     }
-    if (missing) this._scheduleSidebarRender();
+    if (missing) this._scheduleUnaskedSidebarRender();
     return true;
   }
 

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import type { CcMapping } from '../ui';
 import { knobName, rangeOf, rescaled, savedRange } from './cc_fields';
 import { mappingShown, mappingStored } from './cc_mapping';
+import { ccMapRange } from './cc_range';
 import { savedDeviceName } from './device_names';
 
 test.each([
@@ -14,6 +15,14 @@ test.each([
 ])('a device that was never seen is called by its id %s', (saved, name) => {
   expect(savedDeviceName(saved)).toBe(name);
 });
+
+test.each<[string, Parameters<typeof ccMapRange>[2], readonly [number, number]]>([
+  ['a smooth knob', {}, [0, 9]],
+  ['a list, by position', { values: [2, 4, 6] }, [2, 256]],
+  ['words, by position', { values: ['1/4', '1/8'] }, [0, 127]],
+  ['an uneven list', { values: [20, 21, 23] }, [0, 9]],
+  ['a model that reaches further than the knob', { ccRange: [0, 4], values: [0, 1] }, [0, 4]],
+])('a controller sweeps %s', (_, options, range) => expect(ccMapRange(0, 9, options)).toEqual(range));
 
 const form = { kind: 'cc', address: 7, bend: 'full', inMin: 0, inMax: 100, inCurve: 'lin' } as const;
 
