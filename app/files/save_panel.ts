@@ -118,7 +118,8 @@ export class SavePanel extends BrowserPanel<SaveAnswer> {
   private async saveAs(name: string): Promise<void> {
     const { root, path, store } = this;
     const { commit, content = new Uint8Array(), mime = 'application/octet-stream' } = this.options;
-    const collide = (taken: string) => resolveCollision(taken, this.ext);
+    // Whoever has backed out while the storage was looking is asked nothing more.
+    const collide: Resolver = async (taken) => (this.isOpen ? resolveCollision(taken, this.ext) : 'cancel');
     const saved = await (commit
       ? commit(root, path, name, store, collide)
       : store.saveResolved(root, path, name, content, collide, mime));

@@ -222,6 +222,25 @@ test('a file that is none is refused in one sentence, and nothing has changed', 
   await expect.poll(async () => (await rows(page))[0]).toBe(name);
 });
 
+test('while a file loads, no key and no Back reaches the app', async () => {
+  const { page } = await start();
+  const veil = page.locator('.load-veil');
+  await page.tap('#app-menu-btn');
+  await page.evaluate(() => {
+    void app._underLoadVeil(() => new Promise<void>((land) => Object.assign(globalThis, { land })));
+  });
+  expect(await veil.count()).toBe(1);
+  for (const key of ['Escape', 'Space']) await page.keyboard.press(key);
+  await page.evaluate(() => pelmatraHost.fire('back'));
+  await veil.locator(':text-is("Loading…")').waitFor();
+  expect([await veil.count(), await page.evaluate(() => app.playing)]).toEqual([1, false]);
+  await page.evaluate(() => (globalThis as unknown as { land: () => void }).land());
+  await closed(page);
+  expect(await page.locator('#app-menu').isVisible()).toBe(true);
+  await page.keyboard.press('Escape');
+  expect(await page.locator('#app-menu').isVisible()).toBe(false);
+});
+
 test('a pattern comes with its kit or plays on the one that is there', async () => {
   const { page, fingers, errors } = await start();
   const kits = () => page.evaluate(() => app.kits.map(({ name }) => name));
