@@ -336,6 +336,25 @@ test('what is copied is pasted after a question, and a cleared page takes its se
   expect(errors).toEqual([]);
 });
 
+test('a level is measured as the last drag left it, and one undo brings that back', async () => {
+  const { page, errors, choose, press, question } = await openPiece();
+  const level = () => page.evaluate(() => Number(app._padParams(0).gain));
+  await page.evaluate(() => {
+    const { onBeforeChange } = app._knobUndo();
+    onBeforeChange();
+    // Still held back when the menu opens.
+    app._syncParamToKit(app._trackIdAt(0)!, 'gain', 0.05);
+  });
+  await choose('Synth', 'Normalize level');
+  await expect.poll(question).toMatch(/^Level 0\.05 → \d\.\d\d \(measured -\d+\.\d dBFS, peak -?\d+\.\d\)$/);
+  const said = Number((await question())?.split(' ')[3]);
+  await press('OK');
+  await expect.poll(level).toBeCloseTo(said, 2);
+  await page.tap('#undo-btn');
+  await expect.poll(level).toBeCloseTo(0.05);
+  expect(errors).toEqual([]);
+});
+
 test('a voice file is heard on a track of its own, which goes with Cancel and stays with Load', async () => {
   const { page, errors, fingers, press, state, depth, becomes } = await openPiece('phone');
   const before = await state();

@@ -128,3 +128,24 @@ test('a hidden page ends the session, whenever its answer comes', async () => {
   expect(await state(page)).toEqual(before);
   expect(errors).toEqual([]);
 });
+
+test('a new sound that plays a wavetable brings one from the presets', async () => {
+  const { page, errors } = await openDemo();
+  const { files, table, listed } = await page.evaluate(async () => {
+    const bass = app._trackIdAt(6)!;
+    const { settings } = await app.engine.randomize({ op: 'defaults', kind: 'new', track: bass });
+    const wanted = { ...settings, wavetables: 'presets' };
+    const candidates = await app._randomizeTableFiles('presets');
+    const pick = (seed: number) => app._randomizeTable(bass, 'new', wanted, seed, async () => candidates);
+    let found = null;
+    for (let seed = 0; seed < 50 && !found; seed++) found = await pick(seed);
+    await app._refreshed();
+    return { files: candidates.map(({ name }) => name), table: found, listed: app._snap('samples') };
+  });
+  expect(files.length).toBeGreaterThan(1);
+  expect(files).toContain(table?.name);
+  expect(table).toEqual({ hash: expect.any(String), frame: expect.toSatisfy((frame) => frame > 1), name: table?.name });
+  // The roll that plays it lists it.
+  expect(JSON.stringify(listed)).not.toContain(table?.hash);
+  expect(errors).toEqual([]);
+});
