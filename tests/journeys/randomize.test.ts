@@ -149,3 +149,30 @@ test('a new sound that plays a wavetable brings one from the presets', async () 
   expect(JSON.stringify(listed)).not.toContain(table?.hash);
   expect(errors).toEqual([]);
 });
+
+test('the ends of the range follow each other, and Mode leaves the sections as they are ticked', async () => {
+  const { page, errors } = await openDemo();
+  await openRolls(page, 'Steps');
+  const pick = async (place: number, option: string) => {
+    await page.locator('.rnd-rows select-button').nth(place).tap();
+    await page.tap(`.sel-dialog-opt:text-is("${option}")`);
+  };
+  const ends = () =>
+    page.$$eval('.rnd-rows select-button', ([low, high]) =>
+      [low, high].map((end) => (end as HTMLElement & { readonly value: string }).value),
+    );
+  await pick(0, 'C5 (72)');
+  expect(await ends()).toEqual(['72', '72']);
+  await pick(1, 'C3 (48)');
+  expect(await ends()).toEqual(['48', '48']);
+  await page.keyboard.press('Escape');
+
+  await openRolls(page, 'Sound');
+  await page.tap('.rnd-section:has-text("Filter")');
+  await pick(0, 'New sound');
+  expect(await page.isVisible('text=Character')).toBe(true);
+  expect(await page.$$eval('.rnd-section input:not(:checked)', (boxes) => boxes.map(({ id }) => id))).toEqual([
+    'rnd-sound-filter',
+  ]);
+  expect(errors).toEqual([]);
+});
