@@ -137,22 +137,25 @@ export class AppVoiceGraph {
 
   _repaintVoiceGraph(this: PelmatraApp): void {
     const host = this._graphHost();
-    if (!host) return;
-    eventManager.clean(host);
-    host.replaceChildren();
-    this._renderVoiceGraph(host);
+    if (host) this._paintVoiceGraph(host);
   }
 
   _renderVoiceGraph(this: PelmatraApp, container: HTMLElement): void {
-    const svg = createEl(
-      'svg',
-      { class: 'voice-graph-svg', viewBox: '0 0 1 1', preserveAspectRatio: 'none' },
-      container,
-      SVG_NS,
-    );
-    const label = textEl('div', 'voice-graph-label', '', container);
+    const svg = { class: 'voice-graph-svg', viewBox: '0 0 1 1', preserveAspectRatio: 'none' };
+    createEl('svg', svg, container, SVG_NS);
+    textEl('div', 'voice-graph-label', '', container);
     this._mkGraphModes(container);
+    this._paintVoiceGraph(container);
+  }
 
+  /** The buttons stay as they are: a picture may land while one of them is pressed. */
+  _paintVoiceGraph(this: PelmatraApp, host: HTMLElement): void {
+    const svg = host.querySelector<SVGSVGElement>('.voice-graph-svg');
+    const label = host.querySelector<HTMLElement>('.voice-graph-label');
+    if (!svg || !label) return;
+    this._lightGraphMode(host);
+    svg.replaceChildren();
+    label.textContent = '';
     const osc = oscOf(this._graphMode);
     const picture = osc < 0 ? this._graphData : this._graphOscData;
     if (!picture) {
@@ -174,7 +177,7 @@ export class AppVoiceGraph {
     for (const [view, text] of VIEWS) {
       const button = textEl('button', 'voice-graph-mode', text, row);
       button.type = 'button';
-      button.classList.toggle('active', view === this._graphMode);
+      button.dataset.view = view;
       eventManager.on(button, 'click', () => {
         this._graphMode = view;
         if (oscOf(view) < 0 || this._graphOscData) {
@@ -182,9 +185,15 @@ export class AppVoiceGraph {
           return;
         }
         // The picture on the screen stays until the one of the oscillators is there.
-        for (const mode of row.children) mode.classList.toggle('active', mode === button);
+        this._lightGraphMode(row);
         this._scheduleGraphRender(0);
       });
+    }
+  }
+
+  _lightGraphMode(this: PelmatraApp, host: HTMLElement): void {
+    for (const button of host.querySelectorAll<HTMLElement>('.voice-graph-mode')) {
+      button.classList.toggle('active', button.dataset.view === this._graphMode);
     }
   }
 

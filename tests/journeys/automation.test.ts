@@ -117,7 +117,11 @@ test('the voice graph follows the keys and the sound, and gives the grid back', 
   await fingers.drag(cutoff, 0, 120);
   await expect.poll(picture).not.toBe(played);
 
-  await tap('.voice-graph-mode:text-is("1")');
+  // A picture that lands under a pressed button leaves it its click.
+  await page.locator('.voice-graph-mode:text-is("1")').hover();
+  await page.mouse.down();
+  await page.evaluate(() => app._repaintVoiceGraph());
+  await page.mouse.up();
   await page.waitForSelector('.voice-graph-osc');
   await tap('.main-area-close');
   await expect.poll(() => page.locator('#steps-area').isVisible()).toBe(true);
