@@ -31,11 +31,15 @@ export function fakeMidi(): void {
     }
     async open(): Promise<Port> {
       if (this.name === 'Taken') throw new DOMException('The port is held.', 'InvalidAccessError');
-      this.connection = 'open';
-      return this;
+      return this.turn('open');
     }
     async close(): Promise<Port> {
-      this.connection = 'closed';
+      return this.turn('closed');
+    }
+    /** Told to the page like a device that comes or goes. */
+    private turn(connection: string): Port {
+      this.connection = connection;
+      access.onstatechange?.({});
       return this;
     }
     send(bytes: number[], due = 0): void {

@@ -45,6 +45,12 @@ export class AppCcKnobs {
     for (const control of controls) this._mkCcKnob(row, container, track, control);
   }
 
+  /** After an edit has landed. The panel may stand on another area by then: a device came, or the song went on. */
+  _redrawMidiCCKnobs(this: PelmatraApp, container: HTMLElement, track: TrackId): void {
+    if (container.isConnected) this._renderMidiCCKnobs(container, track);
+    else this._scheduleUnaskedSidebarRender();
+  }
+
   /** It holds the control by id: an undo may put another one in its place. */
   _mkCcKnob(this: PelmatraApp, row: HTMLElement, area: HTMLElement, track: TrackId, control: CcControl): void {
     const { id, ccNum, value, name } = control;

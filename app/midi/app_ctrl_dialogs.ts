@@ -72,7 +72,7 @@ export class AppCtrlDialogs {
     const control = live();
     if (!control) return;
     const listens = this._trackListens(this._viewedPos(track));
-    const redraw = () => this._afterStoreReconcile(() => this._renderMidiCCKnobs(ccArea, track));
+    const redraw = () => this._afterStoreReconcile(() => this._redrawMidiCCKnobs(ccArea, track));
     let note = listens ? '' : "In channel is None — set the track's In channel to learn";
     if (this._midiInNone()) note = 'MIDI In is off — set an In device to use this mapping';
 

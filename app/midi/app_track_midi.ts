@@ -142,7 +142,7 @@ export class AppTrackMidi {
     this._emitTrackEdit('addPadCcControl', track, { control: { ccNum, value: 64 } });
     this._afterStoreReconcile(() => {
       if (this._viewedPos(track) === null) return;
-      this._renderMidiCCKnobs(knobs, track);
+      this._redrawMidiCCKnobs(knobs, track);
       // A controller may have made another knob meanwhile.
       const made = this._trackCcControls(track).find(({ kind = 'cc', ccNum: sent }) => kind === 'cc' && sent === ccNum);
       // The first of two quick presses has opened it already.

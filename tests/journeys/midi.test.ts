@@ -200,6 +200,8 @@ test('the knobs of an instrument: added, turned by a finger and by a controller,
   await page.locator('button:text-is("+ Add CC")').evaluate((add: HTMLElement) => [add.click(), add.click()]);
   await page.waitForSelector('.cc-dialog-title');
   await page.fill('.cc-dialog-title', 'Cutoff');
+  // What a device does that comes or goes meanwhile.
+  await page.evaluate(() => app._scheduleSidebarRender());
   await page.fill('.ctrl-addr-input >> nth=0', '74');
   await page.tap('.knob-dialog-ok');
   const knob = page.locator('.midi-cc-area .knob-wrap');
