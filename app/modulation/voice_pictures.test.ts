@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { OscPictures, VoicePicture } from '../engine/audio_engine_plugin';
-import { oscLabel, oscMarks, spanText, spectrumMarks, tableLabel, waveMarks } from './voice_pictures';
+import { oscLabel, oscMarks, spanText, spectrumMarks, tableLabel, tableMarks, waveMarks } from './voice_pictures';
 
 const classes = (marks: readonly { class: string }[]) =>
   marks.map((mark) => mark.class.replace('voice-graph-', '')).join(' ');
@@ -39,6 +39,20 @@ test('only a shape that moves has a band, and a silent oscillator has no picture
   expect(classes(oscMarks({ ...frame, data: Float32Array.of(0, 1, 0, 0.25) }, 0))).toBe('mid band osc');
   expect(oscMarks({ ...frame, peaks: [0] }, 0)).toEqual([]);
   expect(oscLabel('A4', frame, 0)).toBe('A4  ·  440.0 Hz  ·  2 cycles  ·  20 ms');
-  const table = { cycles: 9, scan: 0.5 } as never;
-  expect(tableLabel('A4', { ...frame, freqs: [1000] }, 0, table)).toBe('A4  ·  1.00 kHz  ·  cycle 5 of 9');
+});
+
+test('a wavetable is a slab of its cycles, and the note stands in it where Scan held it', () => {
+  const frame = {
+    ...{ slices: 1, points: 2, cycles: 2, sr: 48000, peaks: [1], freqs: [1000], sliceFrames: [96] },
+    ...{ sliceNorms: Float32Array.of(1), data: Float32Array.of(0, 1) },
+  } as unknown as OscPictures;
+  const data = Float32Array.of(0, 1, 0, -1);
+  const table = { lines: 2, points: 2, cycles: 9, scan: 0.5, scanLo: 0.25, scanHi: 0.75, liveScale: 0.5, data };
+  expect(tableLabel('A4', frame, 0, table)).toBe('A4  ·  1.00 kHz  ·  cycle 5 of 9');
+  const marks = tableMarks(frame, 0, table);
+  expect(classes(marks)).toBe('scan frame frame osc');
+  expect(marks[0].d).toBe('M0.05500,0.73000L0.83500,0.73000L0.94500,0.43000L0.16500,0.43000Z');
+  expect(marks[1].d).toBe('M0.22000,0.28000L0.41500,0.36000L0.61000,0.28000L0.80500,0.36000L1.00000,0.28000');
+  expect(marks[3].d).toBe('M0.11000,0.58000L0.89000,0.54000');
+  expect(classes(tableMarks({ ...frame, peaks: [0] }, 0, { ...table, scanHi: 0.25 }))).toBe('frame frame');
 });
