@@ -128,6 +128,27 @@ globalThis.document?.addEventListener(
 const echoes = (press: Press, earlier: Press | null): boolean =>
   earlier !== null && press.at - earlier.at < ECHO_MS && Math.hypot(press.x - earlier.x, press.y - earlier.y) < ECHO_PX;
 
+/** A surface may open under a finger that is still down, or that taps twice: neither presses anything on it. */
+export function takeOnlyOwnPresses(surface: HTMLElement): void {
+  const opener = newestPress;
+  let pressed = false;
+  const dropEarlierPress = (event: MouseEvent) => {
+    // A key, or a script, clicks without a press.
+    if (pressed || event.detail === 0 || !event.isTrusted) return;
+    event.preventDefault();
+    event.stopPropagation();
+  };
+  for (const name of ['mousedown', 'click'] as const) surface.addEventListener(name, dropEarlierPress, true);
+  surface.addEventListener(
+    'pointerdown',
+    (event) => {
+      pressed ||= !echoes(pressOf(event), opener);
+      if (!pressed) event.stopPropagation();
+    },
+    true,
+  );
+}
+
 /**
  * Every modal backs out by its Cancel button, a press on its backdrop, Escape and Back, all through `onCancel`, which
  * closes it. `backdrop: false` leaves the backdrop inert.
@@ -139,26 +160,16 @@ export function wireDialogDismiss(
 ): void {
   cancels.set(overlay, onCancel);
   listenForKeys();
-  // A dialog may open under a finger that is still down, or that taps twice: neither presses the backdrop or a button.
-  const opener = newestPress;
-  let pressed = false;
+  takeOnlyOwnPresses(overlay);
+  if (!backdrop) return;
   let beganOnBackdrop = false;
-  const dropEarlierPress = (event: MouseEvent) => {
-    // A key, or a script, clicks without a press.
-    if (pressed || event.detail === 0 || !event.isTrusted) return;
-    event.preventDefault();
-    event.stopPropagation();
-  };
-  for (const name of ['mousedown', 'click'] as const) overlay.addEventListener(name, dropEarlierPress, true);
   overlay.addEventListener(
     'pointerdown',
     (event) => {
-      pressed ||= !echoes(pressOf(event), opener);
       beganOnBackdrop = event.target === overlay;
     },
     true,
   );
-  if (!backdrop) return;
   overlay.addEventListener('click', (event) => {
     const dismissed = beganOnBackdrop && event.target === overlay;
     beganOnBackdrop = false;

@@ -193,8 +193,14 @@ test('a project takes its sound along in its file, to a browser that never heard
 test('the editor turns with the screen, and a finger that holds Play never leaves it sounding', async () => {
   const { page, fingers, tap, bring, errors } = await openSampler('phone', 'Sample');
   await bring(1, 'Hum.wav', wavFile([tone(2)]));
-  await tap('.sample-wave-preview');
+  const before = await undoDepth(page);
+  const preview = page.locator('.sample-wave-preview');
+  await preview.evaluate((el) => el.scrollIntoView({ block: 'center' }));
+  await fingers.doubleTap(preview);
   await page.waitForSelector('.sample-sheet .sample-edit-play');
+  // The second tap fell on a control of the sheet that the first one opened.
+  await page.waitForSelector('.sample-sheet-controls .knob-label');
+  expect(await undoDepth(page)).toBe(before);
   const loud = () =>
     page.evaluate(async () => {
       const peak = () => new Promise<number>((done) => AudioEnginePlugin!.masterPeak(done));
