@@ -67,7 +67,8 @@ test('a project is saved, met again, kept twice and replaced', async () => {
   await page.waitForSelector('.fb-notes:has-text("Size: ")');
   await saveAs(page, ' So/ng ');
   await closed(page);
-  expect(await page.evaluate(() => app.engine.unsavedChanges())).toBe(false);
+  // The file is written once the browser has closed.
+  await expect.poll(() => page.evaluate(() => app.engine.unsavedChanges())).toBe(false);
 
   await meet('Keep both');
   await closed(page);
