@@ -256,6 +256,9 @@ describe('knobs of an instrument', () => {
       [200, 3],
       [127, 2],
     ]);
+    const [{ id: ctrl }] = bench.project.kits[bench.kitId].pads[pad].ccControls ?? [];
+    bench.edit('setPadCcControl', { pad, ctrl, control: { ccNum: 200, value: 4, name: 'Cutoff' } });
+    expect(knobs()[0]).toEqual([200, 4]);
   });
 });
 

@@ -104,8 +104,15 @@ export const controlEdits = showing(homeView, {
   setPadCcControl(project, edit) {
     const pad = padOf(project, edit.pad);
     const at = controlAt(pad, edit);
-    const control = sentControl(edit, controlsOf(pad)[at].id);
-    return withControls(project, pad, withItem(controlsOf(pad), at, control));
+    const old = controlsOf(pad)[at];
+    const control = sentControl(edit, old.id);
+    // Beyond its kind's space it stays where an old file put it, until it is given another address.
+    const stays = edit.record('control').ccNum === old.ccNum && control.kind === old.kind;
+    return withControls(
+      project,
+      pad,
+      withItem(controlsOf(pad), at, stays ? { ...control, ccNum: old.ccNum } : control),
+    );
   },
 
   removePadCcControl(project, edit) {
