@@ -156,8 +156,11 @@ export class AppPlayhead {
       this.engine.transportPlayhead((frame) => {
         const trail = trailOf(frame);
         if (!trail || !wanted()) return;
-        if (trail.fence >= fence && trail.gen >= gen) this._adoptTransportFrame(trail);
-        else if (left > 0) nextFrame(() => ask(left - 1));
+        if (trail.fence >= fence && trail.gen >= gen) {
+          this._adoptTransportFrame(trail);
+          // A jump that waited for the end of the cycle went with the stop.
+          this._engineFollowPendingLocate(trail.locate);
+        } else if (left > 0) nextFrame(() => ask(left - 1));
       });
     };
     ask(TRANSPORT_READ_FRAMES);

@@ -71,6 +71,19 @@ test('the playhead runs over every track, and Stop leaves the grid dark', async 
   expect(errors).toEqual([]);
 });
 
+test('a position that waits for the end of the cycle goes with Stop', async () => {
+  const { page, errors } = await openPatterns(1);
+  await page.tap('#play-btn');
+  await page.waitForFunction(() => app._engineSawPlaying);
+  // As a frame tells it of a master that has moved on.
+  await page.evaluate(() => {
+    app._engineFollowPendingLocate(800);
+    app._stop();
+  });
+  await expect.poll(() => selectMarks(page)).toEqual([]);
+  expect(errors).toEqual([]);
+});
+
 test('Stop and Play within one frame leave one poll, and the music runs', async () => {
   const { page } = await openPatterns(1);
   await page.tap('#play-btn');
