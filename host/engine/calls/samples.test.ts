@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { device } from '../../../tests/fixtures/device';
 import { wavFile } from '../../../tools/presets/wav';
 import type { PatternId, TrackId } from '../../../vocabulary';
@@ -24,9 +24,12 @@ function bench() {
   const made = device();
   const { store, sounds, descriptors } = made;
   const studio = new Studio(async () => {}, tools);
+  const broken = new Set<string>();
   const renders = {
-    ask: async (name: string, ...args: unknown[]) =>
-      (studio as unknown as Record<string, (...args: unknown[]) => unknown>)[name](...args),
+    ask: async (name: string, ...args: unknown[]) => {
+      if (broken.delete(name)) throw new Error('The render worker broke off.');
+      return (studio as unknown as Record<string, (...args: unknown[]) => unknown>)[name](...args);
+    },
     onStart: () => {},
     soundsKnown: async () => {},
   } as unknown as RenderLink;
@@ -73,6 +76,7 @@ function bench() {
   return {
     ...made,
     actions,
+    broken,
     play,
     moves,
     residency,
@@ -108,6 +112,17 @@ test('a picked sound is heard, on as many oscillators as like, until nobody play
   store.undo();
   expect(player.core.sounds.sound(hash)).toBeNull();
   expect(await pick(tone(), 0, 'pad999')).toEqual({ ok: false, gone: true });
+});
+
+test('a sound that would not load has another go when it is picked again', async () => {
+  const { broken, edit, pick, status, track } = bench();
+  edit('setKitParam', { pad: track, name: 'osc1Type', value: 'pcm' });
+  vi.spyOn(console, 'warn').mockImplementationOnce(() => {});
+  broken.add('buildSound');
+  await pick(tone());
+  expect(await status()).toMatchObject([{ state: 'missing' }]);
+  await pick(tone());
+  expect(await status()).toMatchObject([{ state: 'resident' }]);
 });
 
 test('what is no sound changes nothing and says why', async () => {

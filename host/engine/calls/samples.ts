@@ -113,7 +113,8 @@ export function sampleActions({ store, sounds, residency, renders, sources, prev
         const { rate, channels, frames } = shape;
         const existed = (await sounds.whole(hash)) !== null;
         try {
-          if (!existed) await sounds.keep({ ...shape, hash, at: Date.now() }, audio);
+          if (existed) residency.retry(hash);
+          else await sounds.keep({ ...shape, hash, at: Date.now() }, audio);
         } catch (error) {
           return refused('storage', fullOr(error));
         }

@@ -50,8 +50,13 @@ export class Residency {
     sounds.onKept = (entry, audio) => {
       this.entries.set(entry.hash, entry);
       this.latest = { hash: entry.hash, source: { shape: entry, audio } };
-      this.again((held, hash) => held.state === 'missing' && hash === entry.hash);
+      this.retry(entry.hash);
     };
+  }
+
+  /** Another go at a sound that would not load. */
+  retry(hash: string): void {
+    this.again((held, other) => held.state === 'missing' && other === hash);
   }
 
   /** A new audio thread has nothing in its memory. */
