@@ -3,7 +3,7 @@ import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import type { PelmatraApp } from '../../app/shell/app';
 import { type OpenOptions, openApp } from '../app';
-import { type Fingers, touch } from '../touch';
+import { type Fingers, middleOf, touch } from '../touch';
 
 declare const app: PelmatraApp;
 declare const pelmatraHost: { fire(event: 'back' | 'resume'): void };
@@ -103,11 +103,15 @@ test('a double tap loads, from the folder that was made for it, and a deleted fi
     await page.waitForSelector(`.fb-crumb[aria-current]:text-is("${name}")`);
   }
   await saveAs(page, 'Tapped');
+  // The engine writes on behind the closed browser.
+  await expect.poll(() => page.evaluate(() => app.fileFolders.voice?.folder)).toBe('Mine/Deep');
   await closed(page);
 
   await browse();
   expect(await where.textContent()).toBe('This browser / Mine/Deep');
-  await fingers.doubleTap(row(page, 'Tapped'));
+  // Without waiting for the page in between: two taps stay two quick ones, however slow the machine.
+  const { x, y } = await middleOf(row(page, 'Tapped'));
+  await Promise.all([1, 2].flatMap(() => [fingers.down(1, x, y), fingers.up(1)]));
   await closed(page);
   await expect.poll(voice).toBe('Tapped');
 
