@@ -45,6 +45,8 @@ export class AppVoiceFiles {
         return;
       }
       this._navigateToSlot(pos);
+      // The menu hangs on the sound's tab, and the steps that would choose it may not be here yet.
+      this._padSidebarTabByTrack.set(track, 'voice');
       this._selectPad(track);
     }
     if (this._viewedPos(track) === null) {
