@@ -1,7 +1,7 @@
 // The quick start: a few pages to leaf through, in a dialog of its own.
 
 import { installMixin, type PelmatraApp } from '../shell/app';
-import { createEl, eventManager, textEl } from '../ui';
+import { claimTouches, createEl, eventManager, textEl } from '../ui';
 
 declare global {
   /** The packaged pages, in order, where the build has them. */
@@ -89,7 +89,12 @@ class PageTurner {
     eventManager.on(pane, 'pointercancel', () => {
       this.swipe = null;
     });
+    claimTouches(pane, ({ touches: [finger] }) => this.isSideways(finger));
     this.show(0);
+  }
+
+  private isSideways({ clientX, clientY }: Touch): boolean {
+    return this.swipe !== null && Math.abs(clientX - this.swipe.x) > Math.abs(clientY - this.swipe.y);
   }
 
   private lift({ pointerId, clientX, clientY }: PointerEvent): void {

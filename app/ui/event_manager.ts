@@ -92,9 +92,9 @@ export class EventManager {
 export const eventManager = new EventManager();
 
 /**
- * For what takes every touch itself. The browser takes a swift drag for a scroll, even where nothing may scroll, and the
- * next tap for what stops it.
+ * For what takes touches itself: every one, or those that are `mine`. The browser takes a swift drag for a scroll, even
+ * where nothing may scroll, and the next tap for what stops it.
  */
-export function claimTouches(el: Element): void {
-  eventManager.on(el, 'touchmove', (event) => event.cancelable && event.preventDefault());
+export function claimTouches(el: Element, mine: (event: TouchEvent) => boolean = () => true): void {
+  eventManager.on(el, 'touchmove', (event) => event.cancelable && mine(event) && event.preventDefault());
 }
