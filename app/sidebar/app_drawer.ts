@@ -50,6 +50,11 @@ function capture(el: HTMLElement, { pointerId }: PointerEvent): void {
   } catch {}
 }
 
+/** The browser takes a swift drag for a scroll, and the next tap for what stops it. */
+function claimDrags(part: HTMLElement | null): void {
+  part?.addEventListener('touchmove', (event) => isDragged(part) && event.cancelable && event.preventDefault());
+}
+
 const isOpen = () => document.body.classList.contains('sidebar-open');
 /** By another finger. */
 const isDragged = (part: HTMLElement) => part.classList.contains('dragging');
@@ -104,6 +109,7 @@ export class AppDrawer {
 
   _bindSidebarHandle(this: PelmatraApp): void {
     const handle = byId('sidebar-handle');
+    claimDrags(handle);
     handle?.addEventListener('pointerdown', (press) => {
       if (!this.portraitMode || isDragged(handle)) return;
       press.preventDefault();
@@ -136,6 +142,7 @@ export class AppDrawer {
   /** Bound to the panel itself, past its registry: a redraw in the middle of a swipe must not end it. */
   _bindSidebarCloseSwipe(this: PelmatraApp): void {
     const panel = byId('sidebar');
+    claimDrags(panel);
     panel?.addEventListener('pointerdown', (press) => {
       if (
         !this._drawerOpen() ||

@@ -97,6 +97,23 @@ test('upright, the drawer follows a tap, a drag and a swipe', async () => {
   expect(errors).toEqual([]);
 });
 
+test('the first tap after a swift drag of the drawer counts', async () => {
+  const { page, errors, fingers } = await openPanel('smallPhone');
+  const accent = page.locator('.kb-accent-btn');
+  const lit = () => accent.evaluate((button) => button.classList.contains('active'));
+  for (const [from, dx] of [
+    ['#sidebar-handle', 200],
+    ['.pat-scale-sel', -170],
+  ] as const) {
+    const before = await lit();
+    await fingers.drag(page.locator(from), dx, 0, 4);
+    await fingers.tap(accent);
+    expect(await lit(), from).toBe(!before);
+    expect(await page.evaluate(() => document.body.classList.contains('sidebar-open'))).toBe(dx > 0);
+  }
+  expect(errors).toEqual([]);
+});
+
 test('what is typed is kept when a tap elsewhere takes the field away', async () => {
   const { page, errors, fingers, depth } = await openPanel('landscape');
   const cell = page.locator('.seq-step[data-step="4"]');
