@@ -6,8 +6,8 @@ import { openBendDialog, openPointDialog } from './curve_dialogs';
 import {
   type BoxSize,
   type CurveNode,
+  CurvePath,
   type CurveRules,
-  curvePath,
   fromX,
   fromY,
   holdPoints,
@@ -153,6 +153,7 @@ export class CurveEditor {
   private readonly line: SVGPathElement;
   private readonly dots: Handles | null = null;
   private readonly bends: Handles | null = null;
+  private readonly path: CurvePath;
   private decorated: string | null = null;
   /** Of the curve's own square, as it was last laid out: a redraw measures nothing. */
   private size: BoxSize = { width: 0, height: 0 };
@@ -176,6 +177,7 @@ export class CurveEditor {
       container,
       SVG_NS,
     );
+    this.path = new CurvePath(this._bendMax());
     // Presses are judged by nearness on the drawing itself, so nothing in it takes them.
     const inert = { 'pointer-events': 'none' };
     this.ground = createEl('rect', { class: 'auto-curve-bg', width: VIEW, height: VIEW, ...inert }, this.svg, SVG_NS);
@@ -201,7 +203,7 @@ export class CurveEditor {
   redraw(): void {
     const points = this.draft ?? this.opts.getPoints();
     this._decorate(points);
-    const path = curvePath(points, this._bendMax());
+    const path = this.path.write(points);
     this.line.setAttribute('d', path);
     this.area?.setAttribute('d', path && this._shade(path, points));
     if (!this.opts.readOnly) this._drawHandles(points);

@@ -1,7 +1,7 @@
 import { describe, expect, test } from 'vitest';
 import { MSEG_BEND_MAX } from '../../vocabulary';
 import {
-  curvePath,
+  CurvePath,
   holdPoints,
   middleOf,
   nearestBend,
@@ -24,11 +24,26 @@ test.each([
   ['a straight segment', points([0, 0], [1, 1]), 'M0,1000 L1000,0'],
   ['a flat one, whatever its bend', points([0, 0.5, 0.5], [1, 0.5]), 'M0,500 L1000,500'],
   ['a step, whatever its bend', points([0.5, 0, 0.5], [0.5, 1]), 'M500,1000 L500,0'],
-])('%s is drawn', (_, list, path) => expect(curvePath(list, MSEG_BEND_MAX)).toBe(path));
+])('%s is drawn', (_, list, path) => expect(new CurvePath(MSEG_BEND_MAX).write(list)).toBe(path));
+
+test('a curve that is written on reads like one written anew', () => {
+  const path = new CurvePath(MSEG_BEND_MAX);
+  for (const list of [
+    three,
+    points([0, 0], [0.6, 0.9], [1, 0]),
+    points([0, 0, 0.5], [0.6, 0.9], [1, 0]),
+    points([0, 0, 0.5], [0.2, 0.3], [0.6, 0.9], [1, 0]),
+    points([0.2, 0.3], [0.6, 0.9], [1, 0]),
+    points([0.2, 0.3]),
+    points([0.2, 0.3], [0.6, 0.9]),
+  ]) {
+    expect(path.write(list)).toBe(new CurvePath(MSEG_BEND_MAX).write(list));
+  }
+});
 
 test('a bent segment passes where its bend says and ends on its point', () => {
   const list = points([0, 0, 0.5], [1, 1]);
-  const pieces = curvePath(list, MSEG_BEND_MAX).split('C').slice(1);
+  const pieces = new CurvePath(MSEG_BEND_MAX).write(list).split('C').slice(1);
   expect(pieces).toHaveLength(21);
   const ends = pieces.map((piece) => piece.trim().split(' ')[2]);
   expect(ends).toContain('500,250');

@@ -90,17 +90,35 @@ export function nearestBend(points: readonly CurveNode[], pos: ViewPos, box: Box
 const short = (place: number): number => Math.round(place * 100) / 100;
 const at = (t: number, v: number) => `${short(toX(t))},${short(toY(v))}`;
 
-/** The curve as the commands of a vector path. */
-export function curvePath(points: readonly CurveNode[], bendMax: number): string {
-  const [first] = points;
-  if (!first) return '';
-  const commands = [`M${at(first.t, first.v)}`];
-  points.slice(1).forEach((to, i) => {
-    const from = points[i];
-    if (from.b && isBendable(from, to)) commands.push(...bentPieces(from, to, bendMax));
-    else commands.push(`L${at(to.t, to.v)}`);
-  });
-  return commands.join(' ');
+const isSame = (one: PlainPoint | undefined, other: PlainPoint | undefined): boolean =>
+  one === other || (one?.t === other?.t && one?.v === other?.v && one?.b === other?.b);
+
+/**
+ * A curve as the commands of a vector path. A drag moves one of hundreds of points, and numbers take long to write: only
+ * what has moved since the last time is written anew.
+ */
+export class CurvePath {
+  private points: readonly PlainPoint[] = [];
+  private pieces: readonly string[] = [];
+
+  constructor(private readonly bendMax: number) {}
+
+  write(curve: readonly CurveNode[]): string {
+    const points = plainPoints(curve);
+    const known = this.points;
+    this.pieces = points.map((to, i) => {
+      const from = points[i - 1];
+      const stays = i < known.length && isSame(to, known[i]) && isSame(from, known[i - 1]);
+      return stays ? this.pieces[i] : this.piece(from, to);
+    });
+    this.points = points;
+    return this.pieces.join(' ');
+  }
+
+  private piece(from: PlainPoint | undefined, to: PlainPoint): string {
+    if (!from) return `M${at(to.t, to.v)}`;
+    return from.b && isBendable(from, to) ? bentPieces(from, to, this.bendMax) : `L${at(to.t, to.v)}`;
+  }
 }
 
 /**
@@ -120,13 +138,13 @@ function joinsOf(bend: number, bendMax: number): number[] {
 }
 
 /** Each piece takes the position and the slope of the curve that is played, at both of its ends. */
-function bentPieces(from: CurveNode, to: CurveNode, bendMax: number): string[] {
-  const bend = from.b ?? 0;
+function bentPieces(from: PlainPoint, to: PlainPoint, bendMax: number): string {
+  const bend = from.b;
   const dt = to.t - from.t;
   const dv = to.v - from.v;
   const pointAt = (u: number) => (u === 1 ? to : { t: from.t + u * dt, v: from.v + dv * bendAt(u, bend, bendMax) });
   let u0 = 0;
-  return joinsOf(bend, bendMax).map((u1) => {
+  const pieces = joinsOf(bend, bendMax).map((u1) => {
     const third = (u1 - u0) / 3;
     const start = pointAt(u0);
     const end = pointAt(u1);
@@ -135,6 +153,7 @@ function bentPieces(from: CurveNode, to: CurveNode, bendMax: number): string[] {
     u0 = u1;
     return `C${leave} ${arrive} ${at(end.t, end.v)}`;
   });
+  return pieces.join(' ');
 }
 
 /**

@@ -55,7 +55,7 @@ async function picking(page: Page): Promise<number> {
     let landed = () => {};
     const heard = (...given: Parameters<typeof load>) => load.apply(app.engine, given).finally(() => landed());
     Object.defineProperty(app.engine, 'previewVoice', { value: heard });
-    app.fileFolders = { voice: { location: 'builtin', folder: 'Voices/Bass' } };
+    app.fileFolders = { voice: { location: 'builtin', folder: 'Voices/Basses' } };
     const track = app._trackIdAt(0)!;
     const over = app._padImport(track);
     let row: HTMLElement | null = null;

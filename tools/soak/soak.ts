@@ -128,6 +128,8 @@ const openAnew = (page: Page, project: string): Promise<void> =>
     [project, SHELVES] as const,
   );
 
+const isBusy = () => loadavg()[0] > availableParallelism() / 2;
+
 /** The audio thread tells its gaps once a second. */
 async function gapsSoFar(page: Page): Promise<number> {
   await page.waitForTimeout(1100);
@@ -181,6 +183,7 @@ export async function soak(browser: Browser, url: string, minutes: number, seed:
 
   const rounds: Held[] = [];
   let gaps = 0;
+  let unheard = 0;
   const until = Date.now() + minutes * 60_000;
   console.log('round   actions   page MB   workers MB   audio MB   nodes   listeners   gaps');
   while (Date.now() < until || rounds.length < WARM_ROUNDS + 2) {
@@ -207,7 +210,9 @@ export async function soak(browser: Browser, url: string, minutes: number, seed:
     await page.waitForTimeout(1000);
     await home();
     await takeBack(page);
-    gaps += (await gapsSoFar(page)) - known;
+    const found = (await gapsSoFar(page)) - known;
+    if (isBusy()) unheard += found;
+    else gaps += found;
 
     await page.tap('#stop-btn');
     if (!(await turns(page, false, RING_MS))) fault('A note goes on after Stop.');
@@ -224,9 +229,8 @@ export async function soak(browser: Browser, url: string, minutes: number, seed:
     );
   }
   for (const text of grown(rounds.slice(WARM_ROUNDS))) fault(text);
-  const busy = loadavg()[0] > availableParallelism() / 2;
-  if (gaps && busy) console.log(`${gaps} gaps in the sound say nothing: the machine has too much else to do.`);
-  else if (gaps) fault(`The sound broke off ${gaps} times.`);
+  if (unheard) console.log(`${unheard} more gaps in the sound say nothing: the machine had too much else to do.`);
+  if (gaps) fault(`The sound broke off ${gaps} times.`);
   await context.close();
   return [...faults];
 }
