@@ -59,7 +59,8 @@ server.close();
 const figures = (off) => {
   const sorted = off.toSorted((a, b) => a - b);
   const at = (share) => sorted[Math.min(sorted.length - 1, Math.floor(share * sorted.length))].toFixed(3);
-  return `worst ${at(1)} ms, 99th ${at(0.99)} ms, middle ${at(0.5)} ms`;
+  const over = off.filter((ms) => ms > 1).length;
+  return `worst ${at(1)} ms, 99th ${at(0.99)} ms, middle ${at(0.5)} ms, ${over} over 1 ms`;
 };
 
 for (const [name, status, every] of [
