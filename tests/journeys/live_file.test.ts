@@ -162,11 +162,15 @@ test('a full disk is told once, and forgotten with the next save', async () => {
   const session = await context.newCDPSession(page);
   const quota = (quotaSize?: number) =>
     session.send('Storage.overrideQuotaForOrigin', { origin: inject('origin'), quotaSize });
-  await quota(1);
-  for (const name of ['Lost', 'Also lost']) {
+  const saved = async (name: string) => {
     await rename(page, name);
-    expect(await page.evaluate(() => app._saveState())).toMatchObject({ ok: false, refused: false });
-  }
+    return page.evaluate(() => app._saveState());
+  };
+  await quota(1);
+  // For up to half a minute the browser goes by the room that it last knew of.
+  let lost = 0;
+  await expect.poll(() => saved(`Lost ${++lost}`), { timeout: 40_000 }).toMatchObject({ ok: false, refused: false });
+  expect(await saved('Also lost')).toMatchObject({ ok: false, refused: false });
   await page.waitForSelector('#save-error-badge:not(.hidden)');
   expect(await page.locator('.knob-dialog-msg:has-text("could not write to its storage")').count()).toBe(1);
   await quota();
