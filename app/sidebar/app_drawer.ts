@@ -3,7 +3,7 @@
 
 import { clampTo } from '../../vocabulary';
 import { installMixin, type PelmatraApp } from '../shell/app';
-import { byId } from '../ui';
+import { byId, claimTouches } from '../ui';
 
 /** Pixels sideways up to which a press on the handle is a tap. */
 const TAP_SLOP = 8;
@@ -48,11 +48,6 @@ function capture(el: HTMLElement, { pointerId }: PointerEvent): void {
   try {
     el.setPointerCapture(pointerId);
   } catch {}
-}
-
-/** The browser takes a swift drag for a scroll, and the next tap for what stops it. */
-function claimDrags(part: HTMLElement | null): void {
-  part?.addEventListener('touchmove', (event) => isDragged(part) && event.cancelable && event.preventDefault());
 }
 
 const isOpen = () => document.body.classList.contains('sidebar-open');
@@ -109,7 +104,7 @@ export class AppDrawer {
 
   _bindSidebarHandle(this: PelmatraApp): void {
     const handle = byId('sidebar-handle');
-    claimDrags(handle);
+    if (handle) claimTouches(handle, () => isDragged(handle));
     handle?.addEventListener('pointerdown', (press) => {
       if (!this.portraitMode || isDragged(handle)) return;
       press.preventDefault();
@@ -142,7 +137,7 @@ export class AppDrawer {
   /** Bound to the panel itself, past its registry: a redraw in the middle of a swipe must not end it. */
   _bindSidebarCloseSwipe(this: PelmatraApp): void {
     const panel = byId('sidebar');
-    claimDrags(panel);
+    if (panel) claimTouches(panel, () => isDragged(panel));
     panel?.addEventListener('pointerdown', (press) => {
       if (
         !this._drawerOpen() ||

@@ -93,8 +93,10 @@ export const eventManager = new EventManager();
 
 /**
  * For what takes touches itself: every one, or those that are `mine`. The browser takes a swift drag for a scroll, even
- * where nothing may scroll, and the next tap for what stops it.
+ * where nothing may scroll, and the next tap for what stops it. It stays past a clean, for as long as the element does.
  */
 export function claimTouches(el: Element, mine: (event: TouchEvent) => boolean = () => true): void {
-  eventManager.on(el, 'touchmove', (event) => event.cancelable && mine(event) && event.preventDefault());
+  el.addEventListener('touchmove', (event) => {
+    if (event.cancelable && mine(event as TouchEvent)) event.preventDefault();
+  });
 }

@@ -1,5 +1,6 @@
 /** Who hears a message: the tracks whose device and channel it comes from, or the selected one. */
 import type { KitBranch, Pad, TrackId } from '../../../vocabulary';
+import { findPad } from '../store/tree';
 import { type Desk, inputOf, isBound, type MidiDevice, midiOf } from './wiring';
 
 export interface Ear extends Desk {
@@ -52,7 +53,7 @@ export function learnChannels(ear: Ear, { track, outRow }: Learn): readonly numb
     const channel = shown ? kits[shown.kitId].inChannel : 0;
     return channel > 0 ? [channel] : [];
   }
-  const pad = Object.values(kits).find(({ pads }) => Object.hasOwn(pads, track))?.pads[track];
+  const pad = findPad(ear.project, track);
   const { noteChannel, channel } = pad ? midiOf(pad) : { noteChannel: 0, channel: 0 };
   if (noteChannel === 0) return [];
   return outRow && channel > 0 ? [noteChannel, channel] : [noteChannel];

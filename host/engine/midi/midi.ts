@@ -5,6 +5,7 @@ import type { Road } from '../../sound/transport/road';
 import type { Door } from '../door';
 import type { MidiRig } from '../midi_rig';
 import type { ProjectStore } from '../store/store';
+import { findPad } from '../store/tree';
 import { Master } from './master';
 import { Outcomes } from './outcomes';
 import { Receiver, type Scene } from './receiver';
@@ -60,12 +61,11 @@ export class Midi {
     const kitId = project.patterns.find(({ id }) => id === (playing ?? viewed))?.kitId ?? null;
     const [, track = '', step = -1, recording = false, playThrough = false, silentStepEntry = false] =
       this.road.setting('setUiSelection') ?? [];
-    const home = track && Object.values(project.kits).find(({ pads }) => Object.hasOwn(pads, track));
     return {
       ...this.desk,
       kitId,
       kit: kitId && project.kits[kitId],
-      selected: home ? home.pads[track] : null,
+      selected: track ? findPad(project, track) : null,
       playing,
       viewed,
       step,

@@ -19,6 +19,7 @@ import {
 } from '../../../vocabulary';
 import type { Arrival } from '../../../vocabulary/bridge';
 import type { Road } from '../../sound/transport/road';
+import { allPads, findPad } from '../store/tree';
 import { type Control, ControlReader } from './control_reader';
 import { type Ear, hearers, kitHears, type Learn, learnChannels, playsApp } from './hearing';
 import { type Driven, drivenBy, heldField, heldKitFx, heldParam, isMappedTo, PickUp, sweptValue } from './mappings';
@@ -189,11 +190,10 @@ export class Receiver {
 
   /** Whether a track uses the pedal for something else. */
   private claims(track: TrackId): boolean {
-    const { project } = this.scene();
-    const pad = Object.values(project.kits).find(({ pads }) => Object.hasOwn(pads, track))?.pads[track];
+    const pad = findPad(this.scene().project, track);
     const pedal: Control = { kind: 'cc', address: SUSTAIN, value: 0 };
     return (
-      pad !== undefined &&
+      pad !== null &&
       (Object.values(pad.ccMap ?? {}).some((entry) => isMappedTo(entry, pedal)) || knobFor(pad, [pedal]) !== null)
     );
   }
@@ -332,9 +332,7 @@ export class Receiver {
 
   /** A track that takes no more controllers down has none under a hand. */
   settle(): void {
-    const { project } = this.scene();
-    const pads = Object.values(project.kits).flatMap((kit) => Object.values<Pad>(kit.pads));
-    const recording = pads.find((pad) => pad.midi?.record)?.id;
+    const recording = allPads(this.scene().project).find((pad) => pad.midi?.record)?.id;
     for (const key of [...this.strokes.keys()]) if (!key.startsWith(`${recording} `)) this.endStroke(key);
   }
 }

@@ -5,6 +5,7 @@
 import { boundMidiDevice, type CtrlKind, type KitId, type Pad, type TrackId } from '../../../vocabulary';
 import type { Departure } from '../../../vocabulary/bridge';
 import type { MidiOut } from '../../sound/transport/notes';
+import { allPads, findPad } from '../store/tree';
 import {
   type Bytes,
   CLOCK,
@@ -46,10 +47,7 @@ export class Sender {
   ) {}
 
   private padOf(track: TrackId): Pad | null {
-    for (const kit of Object.values(this.desk().project.kits)) {
-      if (Object.hasOwn(kit.pads, track)) return kit.pads[track];
-    }
-    return null;
+    return findPad(this.desk().project, track);
   }
 
   /** Null for a track that sends nothing. */
@@ -187,8 +185,7 @@ export class Sender {
   }
 
   private routes(): readonly Route[] {
-    const pads = Object.values(this.desk().project.kits).flatMap((kit) => Object.values<Pad>(kit.pads));
-    const routes = [...pads.map((pad) => this.routeOf(pad)), ...this.held.values()];
+    const routes = [...allPads(this.desk().project).map((pad) => this.routeOf(pad)), ...this.held.values()];
     return [
       ...new Map(routes.flatMap((route) => (route ? [[`${route.device} ${route.channel}`, route]] : []))).values(),
     ];

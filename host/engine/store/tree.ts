@@ -131,8 +131,18 @@ export function homeOf(project: Project, track: TrackId): KitId | undefined {
   return project.kitIndex.find(({ id }) => Object.hasOwn(project.kits[id].pads, track))?.id;
 }
 
+/** Null for a track that is in no kit. */
+export function findPad(project: Project, track: TrackId): Pad | null {
+  const kit = homeOf(project, track);
+  return kit ? project.kits[kit].pads[track] : null;
+}
+
 export function padOf(project: Project, track: TrackId): Pad {
-  return project.kits[present(homeOf(project, track))].pads[track];
+  return present(findPad(project, track));
+}
+
+export function allPads({ kits }: Project): Pad[] {
+  return Object.values(kits).flatMap(({ pads }) => Object.values<Pad>(pads));
 }
 
 export function kitNamed(project: Project, kit: KitId): string {
