@@ -3,6 +3,7 @@ import { CTRL_PARAM_BASES, type Project } from '../../vocabulary/index';
 import { env } from './fixture';
 import { Player, RENDER_QUALITY, RENDER_SEED } from './player';
 import { cells, note, project, step } from './transport/fixture';
+import { trailOf } from './transport/playhead';
 
 const RATE = 48000;
 
@@ -101,7 +102,7 @@ test('what the readout says of a song is when it sounds, to the sample', () => {
   const told: (number | string | null)[][] = [];
   for (let at = 0; at < frames; at += 64) {
     player.render(left.subarray(at, at + 64), new Float32Array(64), Math.min(64, frames - at));
-    const { songRow, repeat, posMs } = player.transport.trail();
+    const { songRow, repeat, posMs } = trailOf(player.transport);
     // The readout rounds down; it may not be a frame off the music either way.
     if (songRow) expect(posMs).toBe(Math.floor((player.transport.now * 1000) / RATE + 1e-6));
     if (songRow && `${told.at(-1)}` !== `${[songRow, repeat]}`) told.push([songRow, repeat]);

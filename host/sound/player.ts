@@ -23,6 +23,7 @@ import { Ahead } from './transport/ahead';
 import { changed } from './transport/changes';
 import { apply, type Command } from './transport/commands';
 import { type MidiOut, SILENCE } from './transport/notes';
+import { playheadOf } from './transport/playhead';
 import type { Order, Report } from './transport/road';
 import { type Pass, Transport } from './transport/transport';
 import { BLOCK } from './voice/buffers';
@@ -246,7 +247,7 @@ export class Player {
   }
 
   frame(): number[] {
-    return this.transport.frame();
+    return playheadOf(this.transport);
   }
 
   /** What the engine worker has to hear now, or null. Ask after every order, and after every call of `render`. */

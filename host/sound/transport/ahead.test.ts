@@ -3,6 +3,7 @@ import type { Project } from '../../../vocabulary/index';
 import { Ahead } from './ahead';
 import { cells, Listener, project, step } from './fixture';
 import type { MidiOut } from './notes';
+import { trailOf } from './playhead';
 
 /** A transport with its scout, and all that left for instruments with the moment at which it left. */
 class Desk {
@@ -137,33 +138,33 @@ describe('another machine leads', () => {
       .listener;
     const run = (frames: number) => {
       for (const to = transport.now + frames; transport.now < to; ) transport.advance(64);
-      return transport.trail();
+      return trailOf(transport);
     };
-    transport.masterStart(true);
+    transport.master.start(true);
     expect(run(120_000)).toMatchObject({ songRow: 'row1', repeat: 1, posCenti: 500 });
-    transport.masterStop();
+    transport.master.stop();
     run(10_000);
-    transport.masterContinue(true);
+    transport.master.continue(true);
     expect(run(24_000).posCenti).toBeGreaterThanOrEqual(599);
-    transport.masterStop();
-    transport.masterPosition(9);
-    expect(transport.trail().pointer).toBe('row2');
-    transport.masterContinue(true);
+    transport.master.stop();
+    transport.master.position(9);
+    expect(trailOf(transport).pointer).toBe('row2');
+    transport.master.continue(true);
     expect(run(24_000)).toMatchObject({ songRow: 'row2', posCenti: 1000 });
     transport.stop();
-    transport.masterStart(true);
+    transport.master.start(true);
     expect(run(640)).toMatchObject({ songRow: 'row1', repeat: 0 });
   });
 
   test('its clock sets the tempo and pulls the beat into place', () => {
     const { transport } = new Listener(project());
-    transport.masterClock(100, 0);
-    transport.masterStart(false);
+    transport.master.pulse(100, 0);
+    transport.master.start(false);
     // Sixteenths of a master at 100 that began 20 ms before.
     for (let n = 1; n < 64; n++) {
       const due = n * 7200 - 960;
       while (transport.now < due) transport.advance(64);
-      transport.masterClock(100, transport.now - due);
+      transport.master.pulse(100, transport.now - due);
     }
     const beats = (transport.now + 960) / 28_800;
     expect(transport.beat).toBeCloseTo(beats, 2);

@@ -3,14 +3,15 @@
 
 import { PAD_MIDI_ABSENT, type TrackId } from '../../../vocabulary/index';
 import type { MidiOut, Sink } from './notes';
-import { Transport } from './transport';
+import { Scout } from './scout';
+import type { Transport } from './transport';
 
 /** A message leaves so long before its time. */
 const AHEAD_SECONDS = 0.1;
 const BLOCK = 64;
 
 export class Ahead {
-  private readonly scout: Transport;
+  private readonly scout: Scout;
   private waiting: MidiOut[] = [];
   private readonly delays = new Map<TrackId, number>();
   /** What is to go out by now, each on its frame. */
@@ -23,13 +24,12 @@ export class Ahead {
     private readonly main: Transport,
     value: Sink['value'],
   ) {
-    this.scout = new Transport(main.rate, { post() {}, value }, 0);
+    this.scout = new Scout(main.rate, { post() {}, value }, 0);
     this.scout.sequencer.outward = true;
     // Under keys an arpeggiator plays steps and keys together, and only the one that is heard knows the keys.
     const keyed = (track: TrackId) => main.hands.live.arpeggiates(track);
     this.scout.notes.leaves = (track) => !keyed(track);
     main.notes.leaves = keyed;
-    main.led = true;
   }
 
   /** Before each block of the transport that is heard. */

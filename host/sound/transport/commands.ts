@@ -100,14 +100,14 @@ export const COMMANDS = {
   recordParamEnd: (to: Transport, track: TrackId, param: number) => to.recorder.endPoint(track, param, to.now),
   recordEndAll: (to: Transport) => to.recorder.endAll(to.now),
 
-  masterStart: (to: Transport, song: boolean) => to.masterStart(song),
-  masterContinue: (to: Transport, song: boolean) => to.masterContinue(song),
-  masterStop: (to: Transport) => to.masterStop(),
-  masterPosition: (to: Transport, beats: number) => to.masterPosition(beats),
-  masterPattern: (to: Transport, pattern: PatternId) => to.masterPattern(pattern),
+  masterStart: (to: Transport, song: boolean) => to.master.start(song),
+  masterContinue: (to: Transport, song: boolean) => to.master.continue(song),
+  masterStop: (to: Transport) => to.master.stop(),
+  masterPosition: (to: Transport, beats: number) => to.master.position(beats),
+  masterPattern: (to: Transport, pattern: PatternId) => to.master.pick(pattern),
   /** The tempo of the sixteenth that came so many ms ago. */
   masterClock: (to: Transport, bpm: number, lateMs: number) =>
-    to.masterClock(bpm, (lateMs * to.rate) / 1000 + to.recorder.outputLatency + to.recorder.deviceLatency),
+    to.master.pulse(bpm, (lateMs * to.rate) / 1000 + to.recorder.outputLatency + to.recorder.deviceLatency),
   /** What outside instruments need: milliseconds that they come later, and how it is with clock and controllers. */
   setMidiOut: (to: Transport, settings: MidiOutSettings) => {
     to.midiOut = settings;

@@ -3,6 +3,7 @@ import { playheadTrail } from '../../../vocabulary/index';
 import { changed } from './changes';
 import { apply } from './commands';
 import { Listener, project } from './fixture';
+import { playheadOf } from './playhead';
 import { type Order, Road } from './road';
 
 /** An audio thread that is told everything at once, and renders only when asked. */
@@ -23,7 +24,7 @@ class Far {
   report(road: Road): void {
     const { transport } = this.audio;
     road.hear({
-      frame: transport.frame(),
+      frame: playheadOf(transport),
       recorded: transport.recorder.placed.splice(0),
       midi: [],
       peaks: [],

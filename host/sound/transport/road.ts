@@ -7,6 +7,7 @@ import { memoryIn, type Sound, type Wavetable } from '../samples';
 import { type Change, changeBetween } from './changes';
 import { apply, type Command, type CommandName } from './commands';
 import { type MidiOut, SILENCE } from './notes';
+import { playheadOf, trailOf } from './playhead';
 import type { Recorded } from './recorder';
 import { Transport } from './transport';
 
@@ -101,7 +102,7 @@ export class Road {
 
   constructor() {
     this.near = new Transport(48000, SILENCE, 0);
-    this.last = this.near.frame();
+    this.last = playheadOf(this.near);
   }
 
   /** A new audio thread. It goes on where the one before stood, and is told what that one never answered. */
@@ -118,7 +119,7 @@ export class Road {
       if (command[0].startsWith('transport')) far.postMessage({ kind: 'command', number, command });
     }
     // A Play that nobody could hear yet.
-    if (first) this.send('transportPlay', 0, this.near.trail().songRow !== null);
+    if (first) this.send('transportPlay', 0, trailOf(this.near).songRow !== null);
     this.onOpen();
   }
 
@@ -214,7 +215,7 @@ export class Road {
 
   /** The newest frame. A Stop or Play on its way must not look like a transport that stopped by itself. */
   frame(): readonly number[] {
-    if (!this.far) this.last = this.near.frame();
+    if (!this.far) this.last = playheadOf(this.near);
     const untold = this.untoldUntil > 0 && Date.now() < this.untoldUntil;
     if (this.last[this.last.length + FENCE] >= this.edge && !untold) return this.last;
     const frame = [...this.last];

@@ -1,12 +1,13 @@
 import { describe, expect, test } from 'vitest';
-import { type PatternId, playheadTrail, type RowId } from '../../../vocabulary/index';
+import type { PatternId, RowId } from '../../../vocabulary/index';
 import { EVENT } from '../events';
 import { apply } from './commands';
 import { CELL, cells, Listener, type PatternSpec, project, step } from './fixture';
+import { playheadOf, trailOf } from './playhead';
 import { afterPattern, afterRow, type Follower } from './song';
 
 const BAR = 16 * CELL;
-const trail = ({ transport }: Listener) => playheadTrail(transport.frame());
+const trail = ({ transport }: Listener) => trailOf(transport);
 const named = (next: Follower) =>
   next.kind === 'pattern' ? next.pattern : next.kind === 'row' ? next.row.id : next.kind;
 
@@ -71,9 +72,9 @@ describe('frames', () => {
     const listener = new Listener(project({ patterns: [{ tracks: { pad1: { swing: 0.5 } } }] }));
     listener.transport.play(false);
     listener.run(1.4 * CELL);
-    expect(listener.transport.frame().slice(0, 2)).toEqual([1, 0]);
+    expect(playheadOf(listener.transport).slice(0, 2)).toEqual([1, 0]);
     listener.run(1.6 * CELL);
-    expect(listener.transport.frame().slice(0, 2)).toEqual([1, 1]);
+    expect(playheadOf(listener.transport).slice(0, 2)).toEqual([1, 1]);
   });
 
   test('a cue and the pattern it becomes change in one frame', () => {
@@ -136,7 +137,7 @@ describe('a song', () => {
     const listener = new Listener(song);
     listener.transport.play(true);
     listener.run(640);
-    listener.transport.masterPosition(7);
+    listener.transport.master.position(7);
     expect(trail(listener)).toMatchObject({ locate: 700, pending: 'row2' });
     listener.transport.setSongPointer('row2');
     listener.run(3 * 4 * CELL + 64);
@@ -223,9 +224,9 @@ describe('count-in and a rebuilt stream', () => {
     listener.transport.play(true);
     listener.run(48000);
     expect(trail(listener)).toMatchObject({ playing: 1, songRow: 'row1', posCenti: 0 });
-    expect(listener.transport.frame()[1]).toBe(-1);
+    expect(playheadOf(listener.transport)[1]).toBe(-1);
     listener.run(32 * 144000 + 64);
-    expect(listener.transport.frame()[1]).toBe(0);
+    expect(playheadOf(listener.transport)[1]).toBe(0);
   });
 
   test('the transport goes on in another audio thread, its cue kept, and never says that it stopped', () => {

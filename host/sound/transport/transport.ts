@@ -8,7 +8,6 @@ import {
   type PatternId,
   type PlayheadTrail,
   type Project,
-  playheadFrame,
   type RowId,
   type SongRow,
   type TrackId,
@@ -18,28 +17,15 @@ import { hash32 } from '../maths';
 import { Clock, edgeOf, frameOf } from './clock';
 import { Decks } from './decks';
 import { Hands } from './hands';
+import { Master } from './master';
 import { Metronome } from './metronome';
 import { MIDI_OUT_SETTINGS, type MidiOutSettings } from './midi_out';
 import { type MidiOut, Notes, Outlet, type Sink } from './notes';
 import { Place } from './place';
 import { Recorder } from './recorder';
 import { Sequencer, type Span } from './sequencer';
-import {
-  afterPattern,
-  afterRow,
-  type Follower,
-  patternOf,
-  placeOfRow,
-  rowStart,
-  rowTempo,
-  viewedPattern,
-} from './song';
+import { afterPattern, afterRow, type Follower, patternOf, placeOfRow, rowTempo, viewedPattern } from './song';
 import { type Lens, pitchLens } from './track';
-
-/** The most by which a tempo leaves a master's to find its beat. */
-const MASTER_PULL = 0.04;
-/** Clocks of a quarter note, as all instruments count them. */
-const PULSES = 24;
 
 /** A stretch of the music at one tempo. */
 export interface Pass {
@@ -59,6 +45,7 @@ export class Transport {
   readonly recorder: Recorder;
   readonly metronome: Metronome;
   readonly hands: Hands;
+  readonly master: Master;
 
   /** First frame of the next block. */
   now = 0;
@@ -69,36 +56,32 @@ export class Transport {
   /** Grows whenever the kits in use may be others. */
   moves = 0;
 
-  private place: Place | null = null;
+  // Shared with the rooms beside this one: what follows a master, what runs ahead, and what the page is told.
+  place: Place | null = null;
+  /** Has a place, and has not reached its first beat. */
+  starting = false;
   /** A block has rendered since the start: only then does the run count as playing. */
-  private confirmed = false;
-  private pointer: RowId | null = null;
-  private cue: PatternId | null = null;
-  private queued: RowId | null = null;
-  private readonly decks: Decks;
-  private lens: Lens = pitchLens(0, 'chromatic', 0);
-  private readonly span: Span = { from: 0, to: 0, leap: true, end: 0 };
-  private starting = false;
-  private nextClick = 0;
+  confirmed = false;
+  /** The row from which a song will play. */
+  pointer: RowId | null = null;
+  /** The pattern, or the row of a running song, that was asked for next. */
+  cue: PatternId | null = null;
+  queued: RowId | null = null;
+  readonly decks: Decks;
+  /** What was played last: the next block goes on where it ends. */
+  readonly span: Span = { from: 0, to: 0, leap: true, end: 0 };
+  /** How often each row and pattern has been entered in this run. */
+  readonly entries = new Map<string, number>();
   /** Runs begun so far. */
   plays = 0;
+  midiOut: MidiOutSettings = MIDI_OUT_SETTINGS;
+
+  private lens: Lens = pitchLens(0, 'chromatic', 0);
+  private nextClick = 0;
   /** Rows last exactly what they say: one track alone loops over its own beats, whole sixteenths or not. */
   private exact = false;
-  private readonly entries = new Map<string, number>();
   private idleKit: KitId | null = null;
   private idleTempo = 0;
-  /** Another transport runs ahead of this one and speaks for it to outside instruments. */
-  led = false;
-  midiOut: MidiOutSettings = MIDI_OUT_SETTINGS;
-  /** Sends the clock that such instruments follow. */
-  pulsing = false;
-  /** Follows another machine: its tempo, 0 for none, and where in the row or pattern it will go on. */
-  private masterTempo = 0;
-  private kept = 0;
-  /** A song position that waits for the end of the pass. */
-  private located: { readonly beats: number; readonly into: number } | null = null;
-  /** Picked from outside while the document's current pattern was `seen`: the view may not have followed yet. */
-  private picked: { readonly pattern: PatternId; readonly seen: PatternId } | null = null;
 
   constructor(
     readonly rate: number,
@@ -115,6 +98,7 @@ export class Transport {
     this.sequencer.runsOn = () => this.runsOn();
     this.metronome = new Metronome(rate);
     this.hands = new Hands(this);
+    this.master = new Master(this);
   }
 
   get playing(): boolean {
@@ -195,7 +179,7 @@ export class Transport {
   }
 
   private tempoOf(place: Place): number {
-    return this.masterTempo || place.bpm;
+    return this.master.tempo || place.bpm;
   }
 
   /** Whether the tempo has changed. */
@@ -207,7 +191,14 @@ export class Transport {
     return true;
   }
 
-  private load(frame: number): void {
+  /** The tempo of what plays may be another one. */
+  retime(): void {
+    if (!this.place) return;
+    this.moves++;
+    if (this.keepTempo(this.place)) this.tell(this.now);
+  }
+
+  protected load(frame: number): void {
     const { pattern, row, transpose } = this.place!;
     this.lens = pitchLens(pattern.transpose + transpose, pattern.scale, pattern.root);
     this.sequencer.load(this.project!, pattern, row, this.lens, frame);
@@ -278,10 +269,9 @@ export class Transport {
     const { project } = this;
     if (this.place || !project) return;
     const row = song ? project.song[Math.max(0, placeOfRow(project, this.pointer))] : undefined;
-    const picked = this.picked?.seen === project.cursor.currentSongPattern ? this.picked.pattern : null;
-    const pattern = row ? patternOf(project, row.pattern) : (patternOf(project, picked) ?? this.viewed);
+    const pattern = row ? patternOf(project, row.pattern) : (this.master.patternIn(project) ?? this.viewed);
     if (!pattern) return;
-    this.kept = 0;
+    this.master.kept = 0;
     this.moves++;
     this.queued = null;
     this.cue = null;
@@ -296,7 +286,7 @@ export class Transport {
     const { timeSigNum, timeSigDen } = project.info;
     const led = this.metronome.leading && this.recorder.armed && !master;
     const lead = led ? (timeSigNum * 4) / timeSigDen : 0;
-    const bpm = this.masterTempo || (row ? rowTempo(project, row) : pattern.bpm);
+    const bpm = this.master.tempo || (row ? rowTempo(project, row) : pattern.bpm);
     const first = this.now + lead * this.clock.framesFor(bpm);
     if (row) this.enterRow(row, first);
     else this.enter(pattern, null, first);
@@ -320,68 +310,8 @@ export class Transport {
   }
 
   stop(): void {
-    this.kept = 0;
+    this.master.kept = 0;
     if (this.place) this.halt(this.now);
-  }
-
-  // Another machine leads
-
-  /** From the top, as the last Play was. */
-  masterStart(song: boolean): void {
-    if (!this.place) this.pointer = null;
-    this.play(song, 0, true);
-  }
-
-  masterContinue(song: boolean): void {
-    this.play(song, this.kept, true);
-  }
-
-  /** Keeps the place, for it to go on. */
-  masterStop(): void {
-    const { place } = this;
-    if (!place) return;
-    this.kept = Math.max(0, place.played + this.clock.beatAt(this.now) - place.from);
-    this.halt(this.now);
-  }
-
-  /** In quarter notes from the top of the arrangement. A running transport goes there at the end of its pass. */
-  masterPosition(beats: number): void {
-    const { project, place } = this;
-    const rows = project?.song ?? [];
-    let at = rows.length - 1;
-    while (at > 0 && rowStart(project!, at).beats > beats) at--;
-    const into = at < 0 ? beats : beats - rowStart(project!, at).beats;
-    if (place) {
-      this.located = { beats, into };
-      if (place.row) this.queued = rows[at]?.id ?? null;
-    } else {
-      this.pointer = rows[at]?.id ?? null;
-      this.kept = into;
-    }
-    this.moves++;
-  }
-
-  /** A pattern picked from outside while nothing plays: a start may come before the view has followed. */
-  masterPattern(pattern: PatternId): void {
-    const seen = this.project?.cursor.currentSongPattern;
-    this.picked = seen ? { pattern, seen } : null;
-  }
-
-  /** On every sixteenth of the master, `late` frames ago. What is heard shall be there then; 0 lets the clock go. */
-  masterClock(bpm: number, late: number): void {
-    const { place, clock } = this;
-    let tempo = bpm;
-    if (place && bpm > 0 && !this.starting) {
-      const sixteenths = clock.beatAt(this.now - late) * 4;
-      const ahead = sixteenths - Math.round(sixteenths);
-      // Made up for within a beat, but never so fast that it is heard as a change of tempo.
-      tempo *= 1 - Math.min(MASTER_PULL, Math.max(-MASTER_PULL, ahead / 4));
-    }
-    if (Math.abs(tempo - this.masterTempo) < 0.005) return;
-    this.masterTempo = tempo;
-    if (!place) return;
-    this.moves++;
-    if (this.keepTempo(place)) this.tell(this.now);
   }
 
   stopToTop(): void {
@@ -410,7 +340,7 @@ export class Transport {
     this.hands.stopped();
     this.metronome.silence();
     if (!this.starting) this.depart({ kind: 'stop', frame });
-    this.located = null;
+    this.master.located = null;
     this.sink.post(frame, EVENT.position, idToWire(place.pattern.kitId), 0, this.clock.bpm, 0, 0, 0, null);
     this.place = null;
     this.idleKit = null;
@@ -432,9 +362,9 @@ export class Transport {
     if (this.place?.row) {
       this.queued = row ?? this.project?.song[0]?.id ?? null;
       // Whichever came last: a master's position would go on somewhere inside this row.
-      this.located = null;
+      this.master.located = null;
     } else this.pointer = row;
-    this.kept = 0;
+    this.master.kept = 0;
     this.moves++;
   }
 
@@ -488,24 +418,14 @@ export class Transport {
     this.tell(frame);
   }
 
-  private depart(event: MidiOut): void {
-    if (!this.led) this.outlet.midi.push(event);
-  }
+  /** To outside instruments: only the transport that runs ahead of this one speaks to them. */
+  protected depart(_event: MidiOut): void {}
 
-  private pulses({ played, from }: Place, beat: number): void {
-    const past = played - from;
-    let pulse = Math.ceil((this.span.from + past) * PULSES - 1e-6);
-    for (; pulse < (beat + past) * PULSES - 1e-6; pulse++) {
-      this.depart({ kind: 'clock', frame: frameOf(this.clock.frameAt(pulse / PULSES - past)) });
-    }
-  }
-
-  private playTo(beat: number): void {
+  protected playTo(beat: number): void {
     const { span } = this;
     const place = this.place!;
     this.clicks(place, beat);
     if (beat <= span.from) return;
-    if (this.pulsing) this.pulses(place, beat);
     span.to = beat;
     span.end = place.end;
     this.sequencer.play(span);
@@ -539,11 +459,11 @@ export class Transport {
   }
 
   /** The end of a pass. */
-  private moveOn(moment: number): void {
+  protected moveOn(moment: number): void {
     const place = this.place!;
     const next = this.follower();
-    const { located } = this;
-    this.located = null;
+    const { located } = this.master;
+    this.master.located = null;
     // A cue for the pattern that plays is spent without a restart.
     this.cue = null;
     this.moves++;
@@ -622,54 +542,6 @@ export class Transport {
     this.depart({ kind: 'patch', frame, kit });
   }
 
-  // Running ahead
-
-  /**
-   * Takes the place that another transport will have reached at the frame `to`, if nothing happens until then. What was
-   * said for that time stands: only its ends, and what nobody could know before, are said anew.
-   */
-  follow(other: Transport, to: number): void {
-    const kit = this.place?.pattern.kitId;
-    const played = this.place !== null;
-    const { outlet, clock, span } = this;
-    this.project = other.project;
-    this.cue = other.cue;
-    this.queued = other.queued;
-    this.located = other.located;
-    this.pointer = other.pointer;
-    this.masterTempo = other.masterTempo;
-    this.starting = other.starting;
-    this.entries.clear();
-    for (const [entry, count] of other.entries) this.entries.set(entry, count);
-    this.sequencer.follow(other.sequencer);
-    clock.copy(other.clock);
-    this.place = other.place?.copy() ?? null;
-    Object.assign(span, other.span);
-    this.decks.kits = other.decks.kits;
-    this.now = other.now;
-    if (!this.place) return;
-
-    const said = outlet.midi;
-    outlet.midi = [];
-    this.load(this.now);
-    if (to > other.now) {
-      const edge = edgeOf(to);
-      if (clock.frameAt(this.place.from) < edge) this.starting = false;
-      while (this.place && clock.frameAt(this.place.end) < edge) this.moveOn(clock.frameAt(this.place.end));
-      const beat = clock.beatAt(edge);
-      if (this.place && beat > span.from) {
-        span.from = beat;
-        span.leap = false;
-      }
-      this.now = to;
-    }
-    const ends = outlet.midi.filter(({ kind }) => kind === 'noteOff');
-    outlet.midi = [...said, ...ends];
-    const next = this.place?.pattern.kitId;
-    if (played && next && next !== kit) this.depart({ kind: 'patch', frame: to, kit: next });
-    if (played && !next) this.depart({ kind: 'stop', frame: to });
-  }
-
   // Renders
 
   /** Arms the whole arrangement from its top for a render. `alone`: a track that is heard whatever its mute says. */
@@ -693,51 +565,6 @@ export class Transport {
       this.moveOn(to);
     }
     return passes;
-  }
-
-  // What the page sees
-
-  trail(): PlayheadTrail {
-    const { project, place } = this;
-    const first = project?.song[0]?.id ?? null;
-    const pointer = place?.row?.id ?? this.pointer ?? first;
-    const songPlace = place?.row ? place.rowPlace : Math.max(0, placeOfRow(project, pointer));
-    const position = { beats: -0.01, ms: -1 };
-    if (project && first) {
-      const start = rowStart(project, songPlace);
-      Object.assign(position, start);
-      if (place?.row) {
-        const beats = place.played + Math.max(0, this.clock.beatAt(this.now) - place.from);
-        position.beats += beats;
-        position.ms += (beats * 60000) / rowTempo(project, place.row);
-      }
-    }
-    return {
-      pattern: place?.pattern.id ?? null,
-      deck: this.decks.number,
-      songRow: place?.row?.id ?? null,
-      playing: place && this.confirmed ? 1 : 0,
-      pending: this.queued,
-      repeat: place?.row ? place.passes : -1,
-      posCenti: Math.floor(position.beats * 100 + 1e-6),
-      posMs: Math.floor(position.ms + 1e-6),
-      locate: this.located ? Math.floor(this.located.beats * 100 + 1e-6) : -1,
-      pointer: first && pointer,
-      pendingPattern: this.cue,
-      gen: this.gen,
-      fence: this.fence,
-    };
-  }
-
-  frame(): number[] {
-    const sounds = this.place && !this.starting;
-    const band: [TrackId, number][] = this.place
-      ? this.sequencer.lines.map((line) => [
-          line.track.id,
-          sounds ? this.sequencer.cellAt(line, Math.max(this.place!.from, this.clock.beatAt(this.now))) : -1,
-        ])
-      : (this.project?.kits[this.viewed?.kitId ?? 'kit0']?.order ?? []).map((track) => [track, -1]);
-    return playheadFrame(band, this.trail());
   }
 
   /**

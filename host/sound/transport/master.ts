@@ -1,0 +1,87 @@
+// Another machine that leads: its tempo, its start and stop, and where it wants the music to go on.
+
+import type { PatternId, Project } from '../../../vocabulary/index';
+import { patternOf, rowStart } from './song';
+import type { Transport } from './transport';
+
+/** The most by which a tempo leaves the master's to find its beat. */
+const PULL = 0.04;
+
+export class Master {
+  /** 0 while no clock is followed. */
+  tempo = 0;
+  /** Beats into the row or pattern from which a Continue goes on. */
+  kept = 0;
+  /** A song position that waits for the end of the pass. */
+  located: { readonly beats: number; readonly into: number } | null = null;
+  /** Picked while the document's current pattern was `seen`: the view may not have followed yet. */
+  private picked: { readonly pattern: PatternId; readonly seen: PatternId } | null = null;
+
+  constructor(private readonly transport: Transport) {}
+
+  /** From the top, as the last Play was. */
+  start(song: boolean): void {
+    const { transport } = this;
+    if (!transport.playing) transport.pointer = null;
+    transport.play(song, 0, true);
+  }
+
+  continue(song: boolean): void {
+    this.transport.play(song, this.kept, true);
+  }
+
+  /** Keeps the place, for it to go on. */
+  stop(): void {
+    const { place, clock, now } = this.transport;
+    if (!place) return;
+    const kept = Math.max(0, place.played + clock.beatAt(now) - place.from);
+    this.transport.stop();
+    this.kept = kept;
+  }
+
+  /** In quarter notes from the top of the arrangement. A running transport goes there at the end of its pass. */
+  position(beats: number): void {
+    const { transport } = this;
+    const { project, place } = transport;
+    const rows = project?.song ?? [];
+    let at = rows.length - 1;
+    while (at > 0 && rowStart(project!, at).beats > beats) at--;
+    const into = at < 0 ? beats : beats - rowStart(project!, at).beats;
+    if (place) {
+      this.located = { beats, into };
+      if (place.row) transport.queued = rows[at]?.id ?? null;
+    } else {
+      transport.pointer = rows[at]?.id ?? null;
+      this.kept = into;
+    }
+    transport.moves++;
+  }
+
+  /** While nothing plays: a start may come before the view has followed. */
+  pick(pattern: PatternId): void {
+    const seen = this.transport.project?.cursor.currentSongPattern;
+    this.picked = seen ? { pattern, seen } : null;
+  }
+
+  /** The pattern it has picked, until the view has moved since. */
+  patternIn(project: Project) {
+    return this.picked?.seen === project.cursor.currentSongPattern
+      ? patternOf(project, this.picked.pattern)
+      : undefined;
+  }
+
+  /** On every sixteenth, `late` frames ago. What is heard shall be there then; 0 lets the clock go. */
+  pulse(bpm: number, late: number): void {
+    const { place, clock, now, starting } = this.transport;
+    let tempo = bpm;
+    if (place && bpm > 0 && !starting) {
+      const sixteenths = clock.beatAt(now - late) * 4;
+      const ahead = sixteenths - Math.round(sixteenths);
+      // Made up for within a beat, but never so fast that it is heard as a change of tempo.
+      tempo *= 1 - Math.min(PULL, Math.max(-PULL, ahead / 4));
+    }
+    if (Math.abs(tempo - this.tempo) < 0.005) return;
+    this.tempo = tempo;
+    this.transport.retime();
+  }
+}
