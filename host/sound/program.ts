@@ -145,7 +145,7 @@ export function soundOf(params: ParamMap, osc: number): string {
 }
 
 /** No table holds more frames. */
-const LONGEST_CYCLE = SAMPLE_TABLE_MAX_BYTES / 4;
+export const LONGEST_CYCLE = SAMPLE_TABLE_MAX_BYTES / 4;
 
 /** Frames of a wavetable's cycle. */
 export function cycleOf(params: ParamMap, osc: number): number {

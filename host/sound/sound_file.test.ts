@@ -115,14 +115,36 @@ test.each([
   expect([...decodedPcm(new Uint8Array(await taken.audio.arrayBuffer()), taken.shape.format)]).toEqual(SAMPLES);
 });
 
-test('a wavetable states the length of its cycle', async () => {
-  const file = wav(signed(2), { more: [chunk(true, 'clm ', '<!>2048 10000000 wavetable')] });
-  expect(await take(file)).toMatchObject({ cycle: 2048 });
+test.each([
+  ['the length of its cycle', '<!>2 10000000 wavetable', 2],
+  ['no more than it has', '<!>9999999 00000000 wavetable', 4],
+  ['none', 'wavetable', null],
+])('a wavetable states %s', async (_, text, cycle) => {
+  const file = wav(signed(2), { more: [chunk(true, 'clm ', text)] });
+  expect(await take(file)).toMatchObject({ cycle });
+});
+
+/** A file as a program leaves it that could not go back to its head. */
+const piped = (whole: number, data: number, samples = written(signed(2))) =>
+  joined(true, 'RIFF', [4, whole], wav(signed(2)).subarray(8, 40), [4, data], samples);
+
+test.each([
+  [0x7ffff024, 0x7ffff000],
+  [2 ** 32 - 1, 2 ** 32 - 1],
+  [36, 0],
+  [0, 0],
+])('a WAV that was written into a pipe plays to its end: %i, %i', async (whole, data) => {
+  const one = await take(wav(signed(2)));
+  const taken = await take(piped(whole, data));
+  expect(taken).toMatchObject({ shape: { frames: 4 }, hash: typeof one !== 'string' && one.hash });
+  // The last frame was cut off.
+  expect(await take(piped(whole, data).slice(0, -3))).toMatchObject({ shape: { frames: 3 } });
+  expect(await take(piped(whole, data, new Uint8Array()))).toBe('empty');
 });
 
 test.each([
   ['foreign', 'another kind of file', joined(true, 'OggS', new Uint8Array(60))],
-  ['foreign', 'nothing', new Uint8Array()],
+  ['nothing', 'an empty file', new Uint8Array()],
   ['compressed', 'WAV with another format', wav(signed(2), { format: 17 })],
   ['compressed', 'AIFC with another packing', aiff(signed(2, false), 'ima4')],
   ['empty', 'no frames', wav(signed(2), { data: new Uint8Array() })],
@@ -131,7 +153,11 @@ test.each([
   ['damaged', 'no channels', wav(signed(2), { channels: 0 })],
   ['damaged', 'more frames than bytes', aiff(signed(2, false), null, 2 ** 32 - 1)],
   ['damaged', 'a cut file', wav(signed(2)).subarray(0, 50)],
-  ['damaged', 'a chunk of 4 GB', joined(true, wav(signed(2)).subarray(0, 40), [4, 2 ** 32 - 1], written(signed(2)))],
+  [
+    'damaged',
+    'a chunk of 2 GB',
+    joined(true, wav(signed(2)).subarray(0, 40), [4, 2 ** 31 - 2 ** 13], written(signed(2))),
+  ],
 ])('%s: %s', async (trouble, _, file) => {
   expect(await take(file.slice())).toBe(trouble);
 });

@@ -3,6 +3,7 @@
  * each is written. What it claims counts only as far as the file reaches, so nothing is taken for what isn't there.
  */
 import type { SampleCode } from './pcm';
+import { LONGEST_CYCLE } from './program';
 
 /** The bytes of a file wherever they lie: a Blob is one. */
 export interface Bytes {
@@ -22,7 +23,7 @@ export interface SoundFile {
   readonly cycle: number | null;
 }
 
-export type SoundTrouble = 'foreign' | 'compressed' | 'damaged' | 'empty' | 'manySided';
+export type SoundTrouble = 'nothing' | 'foreign' | 'compressed' | 'damaged' | 'empty' | 'manySided';
 
 interface Chunk {
   readonly at: number;
@@ -53,6 +54,7 @@ function textIn(view: DataView, at = 0, length = view.byteLength - at): string {
 }
 
 export async function readSoundFile(bytes: Bytes): Promise<SoundFile | SoundTrouble> {
+  if (bytes.size === 0) return 'nothing';
   const file = { file: bytes, start: await bytes.slice(0, START).arrayBuffer() };
   const head = await viewOf(file, 0, 12);
   if (head.byteLength < 12) return 'foreign';
@@ -74,11 +76,23 @@ async function chunksOf(file: Opened, little: boolean): Promise<ReadonlyMap<stri
   return chunks;
 }
 
+/** Lengths from here on stand for one that nobody knew yet: the file was written into a pipe. */
+const UNKNOWN = 0x7ffff000;
+
+/** Where the samples lie: up to the end of a file whose head was never gone back to. */
+async function dataOf(opened: Opened, { at, length }: Chunk, little: boolean): Promise<Chunk> {
+  const rest = opened.file.size - at;
+  const whole = (await viewOf(opened, 4, 4)).getUint32(0, little);
+  const isOpen = length === 0 ? whole + 8 <= at || whole >= UNKNOWN : length >= UNKNOWN && length > rest;
+  return { at, length: isOpen ? rest : length };
+}
+
 async function readWav(file: Opened, little: boolean): Promise<SoundFile | SoundTrouble> {
   const chunks = await chunksOf(file, little);
   const format = chunks.get('fmt ');
-  const data = chunks.get('data');
-  if (!format || !data) return 'damaged';
+  const samples = chunks.get('data');
+  if (!format || !samples) return 'damaged';
+  const data = await dataOf(file, samples, little);
   const view = await viewOf(file, format.at, Math.min(format.length, 40));
   if (view.byteLength < 16) return 'damaged';
   const tag = view.getUint16(0, little);
@@ -90,8 +104,10 @@ async function readWav(file: Opened, little: boolean): Promise<SoundFile | Sound
   const code: SampleCode = { kind: kind === 3 ? 'float' : bytes === 1 ? 'unsigned' : 'signed', bytes, little };
   const states = chunks.get('clm ');
   const text = states ? textIn(await viewOf(file, states.at, Math.min(states.length, CYCLE_BYTES))) : '';
-  const cycle = Number(/^<!>([1-9]\d{0,6})/.exec(text)?.[1] ?? 0) || null;
   const frames = Math.floor(data.length / (bytes * channels));
+  const stated = Number(/^<!>([1-9]\d{0,6})/.exec(text)?.[1] ?? 0);
+  // Whatever a file says, its cycle is no longer than its sound.
+  const cycle = Math.min(stated, frames, LONGEST_CYCLE) || null;
   return checked(file.file, { rate: view.getUint32(4, little), channels, frames, at: data.at, code, cycle }, data);
 }
 

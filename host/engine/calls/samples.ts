@@ -21,6 +21,7 @@ import { homeOf } from '../store/tree';
 import type { Sources } from './sources';
 
 const TROUBLES: { readonly [T in SoundTrouble | 'tooLong']: string } = {
+  nothing: 'This file is empty.',
   foreign: 'This is not a WAV or AIFF file.',
   compressed: 'This kind of compressed audio cannot be read.',
   damaged: 'This sound file is damaged.',
