@@ -4,13 +4,14 @@ import { type Ask, type JobName, Studio, type Told } from '../sound/studio';
 import { tools } from './tools';
 
 const bell = new MessageChannel();
-let heard: () => void = () => {};
-bell.port1.onmessage = () => heard();
+/** Several jobs may rest at a time, and each goes on. */
+const resting: (() => void)[] = [];
+bell.port1.onmessage = () => resting.shift()?.();
 
 /** A message to ourselves comes behind all that have arrived by now. */
 const listen = () =>
   new Promise<void>((done) => {
-    heard = done;
+    resting.push(done);
     bell.port2.postMessage(null);
   });
 const studio = new Studio(listen, tools);
@@ -20,6 +21,7 @@ const JOBS: ReadonlySet<JobName> = new Set<JobName>([
   'offerSound',
   'buildSound',
   'hearFile',
+  'endHearing',
   'previewRender',
   'previewOscs',
   'measureVoiceLevel',

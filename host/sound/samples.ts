@@ -107,9 +107,13 @@ export function makeSound(channels: readonly Float32Array[], rate: number): Soun
     room.set(channel, SOUND_PAD);
     return room;
   });
-  const making = makingSound(padded, rate);
+  return atOnce(makingSound(padded, rate));
+}
+
+/** Does a work of many steps without a rest. */
+function atOnce<T>(work: Generator<void, T>): T {
   for (;;) {
-    const { done, value } = making.next();
+    const { done, value } = work.next();
     if (done) return value;
   }
 }
@@ -125,8 +129,13 @@ export function isTableLong(channels: number, frames: number): boolean {
   return channels * frames * 4 > SAMPLE_TABLE_MAX_BYTES;
 }
 
+/** Cycles that are cut at a stretch. */
+const CYCLES = 16;
+
+export const makeWavetable = (sound: Sound, frame: number): Wavetable | null => atOnce(makingWavetable(sound, frame));
+
 /** Null when the sound is too long for a table: its oscillator stays silent. */
-export function makeWavetable(sound: Sound, frame: number): Wavetable | null {
+export function* makingWavetable(sound: Sound, frame: number): Generator<void, Wavetable | null> {
   if (isTableLong(sound.right ? 2 : 1, sound.frames)) return null;
   const cycles = Math.max(1, Math.floor(sound.frames / frame));
   const size = Math.max(8, powerAtLeast(frame));
@@ -163,7 +172,9 @@ export function makeWavetable(sound: Sound, frame: number): Wavetable | null {
       const at = cycle * (count + 3);
       const out = copies[copy];
       for (let i = 0; i < count + 3; i++) out[at + i] = re[(i + count - 1) % count];
+      if (count >= STRETCH) yield;
     }
+    if ((cycle + 1) % CYCLES === 0) yield;
   }
   return { cycles, partials: Int32Array.from(partials), points: Int32Array.from(points), copies };
 }

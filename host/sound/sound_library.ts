@@ -9,8 +9,8 @@ import { listening, type Onset } from './onsets';
 import { BYTES_PER_SAMPLE, decodedPcm, orSilence } from './pcm';
 import {
   isTableLong,
-  makeWavetable,
   makingSound,
+  makingWavetable,
   paddedChannel,
   SOUND_PAD,
   type Sound,
@@ -39,6 +39,9 @@ const PIECE_FRAMES = 2 ** 17;
 /** Bytes of ready sounds that stay for the next render. */
 const ROOM = 2 ** 26;
 
+/** Lets what was asked meanwhile have its turn. What it throws ends the work. */
+export type Rest = () => Promise<void>;
+
 export class SoundLibrary {
   private readonly sources = new Map<string, Source>();
   /** Ready, or about to be; what was used last stands last. */
@@ -47,8 +50,7 @@ export class SoundLibrary {
     { readonly bytes: number; readonly made: Promise<Sound | Wavetable | null> }
   >();
 
-  /** `rest` lets what was asked meanwhile have its turn. */
-  constructor(private readonly rest: () => Promise<void>) {}
+  constructor(private readonly rest: Rest) {}
 
   /** Tells where a sound is kept, or with null that nobody will ask for it. */
   offer(hash: string, source: Source | null): void {
@@ -61,19 +63,23 @@ export class SoundLibrary {
     const sound = await this.load({ shape, audio });
     const waveform = await this.run(drawing(sound));
     const onsets = await this.run(listening(sound));
-    const tables = cycles.filter((cycle) => cycle > 0).map((frame) => ({ frame, table: makeWavetable(sound, frame) }));
+    const tables = [];
+    for (const frame of cycles) {
+      if (frame > 0) tables.push({ frame, table: await this.run(makingWavetable(sound, frame)) });
+    }
     return { sound: cycles.includes(0) ? sound : null, tables, waveform, onsets };
   }
 
   /** A sound that is played at its own speed: at most a high rate has to come down. */
-  hear(source: Source): Promise<Sound> {
-    return this.load(source, 1 + Math.max(0, Math.ceil(log2(source.shape.rate / 48000))));
+  hear(source: Source, rest: Rest): Promise<Sound> {
+    return this.load(source, 1 + Math.max(0, Math.ceil(log2(source.shape.rate / 48000))), rest);
   }
 
   /** Null when it is too long for a table. */
-  async hearTable(source: Source, cycle: number): Promise<Wavetable | null> {
+  async hearTable(source: Source, cycle: number, rest: Rest): Promise<Wavetable | null> {
     const { channels, frames } = source.shape;
-    return isTableLong(channels, frames) ? null : makeWavetable(await this.load(source, 1), cycle);
+    if (isTableLong(channels, frames)) return null;
+    return this.run(makingWavetable(await this.load(source, 1, rest), cycle), rest);
   }
 
   /** Puts everything that a project plays into its bank. */
@@ -93,7 +99,7 @@ export class SoundLibrary {
   }
 
   private table(hash: string, source: Source, cycle: number): Promise<Wavetable | null> {
-    const make = async () => makeWavetable(await this.sound(hash, source), cycle);
+    const make = async () => this.run(makingWavetable(await this.sound(hash, source), cycle));
     return this.kept(`${hash}:${cycle}`, 4 * bytesOf(source), make) as Promise<Wavetable | null>;
   }
 
@@ -111,7 +117,7 @@ export class SoundLibrary {
     return known.made;
   }
 
-  private async load({ shape, audio }: Source, copies?: number): Promise<Sound> {
+  private async load({ shape, audio }: Source, copies?: number, rest = this.rest): Promise<Sound> {
     const { rate, channels, frames, format } = shape;
     const sides = Array.from({ length: Math.min(2, channels) }, () => paddedChannel(frames));
     let at = SOUND_PAD;
@@ -124,15 +130,16 @@ export class SoundLibrary {
         }
       });
       at += count;
+      await rest();
     }
-    return this.run(makingSound(sides, rate, copies));
+    return this.run(makingSound(sides, rate, copies), rest);
   }
 
-  private async run<T>(work: Generator<void, T>): Promise<T> {
+  private async run<T>(work: Generator<void, T>, rest = this.rest): Promise<T> {
     for (;;) {
       const { done, value } = work.next();
       if (done) return value;
-      await this.rest();
+      await rest();
     }
   }
 }

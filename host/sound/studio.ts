@@ -41,6 +41,8 @@ export class Studio {
   private readonly library: SoundLibrary;
   private player: Player | null = null;
   private cancelled = false;
+  /** Files that were asked to be heard: only the last one is still wanted. */
+  private hearings = 0;
 
   /** `listen` answers once everything that was asked meanwhile has been begun. */
   constructor(
@@ -67,11 +69,21 @@ export class Studio {
 
   /** A file to be heard outside the project, at a cycle as the wavetable that it would be there. */
   async hearFile(file: Bytes, cycle: number): Promise<Omit<FileAudition, 'token'> | SoundTrouble | 'tooLong'> {
-    const read = await keptSound(file, this.tools.joined);
+    const mine = ++this.hearings;
+    const rest = async () => {
+      await this.listen();
+      if (mine !== this.hearings) throw new Error('Nobody waits for this file any more.');
+    };
+    const read = await keptSound(file, this.tools.joined, rest);
     if (typeof read === 'string') return read;
-    if (cycle === 0) return { sound: await this.library.hear(read), table: null };
-    const table = await this.library.hearTable(read, read.cycle ?? cycle);
+    if (cycle === 0) return { sound: await this.library.hear(read, rest), table: null };
+    const table = await this.library.hearTable(read, read.cycle ?? cycle, rest);
     return table ? { sound: null, table } : 'tooLong';
+  }
+
+  /** Ends the work on a file that nobody wants to hear any more. */
+  endHearing(): void {
+    this.hearings++;
   }
 
   private async soundsOf(project: Project): Promise<SoundBank> {

@@ -75,8 +75,12 @@ export async function soundHash(
   return Array.from(new Uint8Array(await digest(all)), (byte) => byte.toString(16).padStart(2, '0')).join('');
 }
 
-/** A file's samples as they are kept, and nothing of the file besides. */
-export async function keptSound(file: Bytes, joined: Tools['joined']): Promise<ReadSound | SoundTrouble> {
+/** A file's samples as they are kept, and nothing of the file besides. `rest` comes between two pieces of the work. */
+export async function keptSound(
+  file: Bytes,
+  joined: Tools['joined'],
+  rest?: () => Promise<void>,
+): Promise<ReadSound | SoundTrouble> {
   const found = await readSoundFile(file);
   if (typeof found === 'string') return found;
   const { rate, channels, frames, at, code, cycle } = found;
@@ -84,7 +88,10 @@ export async function keptSound(file: Bytes, joined: Tools['joined']): Promise<R
   const written = file.slice(at, at + frames * channels * code.bytes);
   if (isKept(code)) return { shape, audio: written, cycle };
   const parts: Bytes[] = [];
-  for await (const piece of piecesOf(written, PIECE * code.bytes)) parts.push(joined([keptPcm(piece, code)]));
+  for await (const piece of piecesOf(written, PIECE * code.bytes)) {
+    parts.push(joined([keptPcm(piece, code)]));
+    await rest?.();
+  }
   return { shape, audio: joined(parts), cycle };
 }
 

@@ -199,6 +199,18 @@ test('a file is heard before it is picked, and whatever comes later takes its pl
   expect(moves.slice(-2)).toEqual(['playing 5', 'idle 0']);
 });
 
+test('a file that takes long to hear is let go at once when nobody waits for it', async () => {
+  let rests = 0;
+  const studio = new Studio(async () => {
+    // The player's Stop arrives in the midst of the work.
+    if (++rests === 3) studio.endHearing();
+  }, tools);
+  const long = Uint8Array.from(wavFile([new Float32Array(2 ** 20)], 256));
+  await expect(studio.hearFile(new Blob([long]), 256)).rejects.toThrow();
+  expect(rests).toBe(3);
+  expect(await studio.hearFile(new Blob([tone(256)]), 256)).toMatchObject({ table: { cycles: 86 } });
+});
+
 test('the sample of an oscillator is heard alone as it is set, or from a place to its end', async () => {
   const { actions, edit, pick, play, track } = bench();
   expect(actions.sampleAuditionStart(track, 0)).toBe(0);

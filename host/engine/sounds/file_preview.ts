@@ -51,7 +51,8 @@ export class FilePreview {
       this.move(this.road.playFile({ ...heard, token }) ? { phase: 'playing', token } : IDLE);
       return token;
     } catch (error) {
-      if (this.state.token === token) this.move(IDLE);
+      if (this.state.token !== token) return null;
+      this.move(IDLE);
       throw error;
     }
   }
@@ -68,6 +69,7 @@ export class FilePreview {
 
   stop(): void {
     this.road.hush(true);
+    if (this.state.phase === 'loading') void this.renders.ask('endHearing');
     this.move(IDLE);
   }
 
