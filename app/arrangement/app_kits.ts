@@ -7,7 +7,10 @@ import type { KitEntry } from '../store/views';
 
 export class AppKits {
   _nextKitName(this: PelmatraApp): string {
-    return `Kit ${this.kits.length + 1}`;
+    const taken = new Set(this.kits.map(({ name }) => name));
+    let number = this.kits.length + 1;
+    while (taken.has(`Kit ${number}`)) number++;
+    return `Kit ${number}`;
   }
 
   _newKitDialog(this: PelmatraApp, pattern: PatternId | null): void {

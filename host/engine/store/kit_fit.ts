@@ -14,7 +14,7 @@ import {
 import { byPlace, freshKit, type ModWay, pointedSteps, renumbered, type TrackWay } from './copy';
 import { Ids } from './ids';
 import { rowRecord } from './records';
-import { headOf, kitNamed, placeBefore, present, same, withHead, withKey, withMusic } from './tree';
+import { headOf, placeBefore, present, same, withHead, withKey, withMusic } from './tree';
 
 export const newTiming: TrackTiming = {
   steps: TRACK_ABSENT.steps,
@@ -78,17 +78,30 @@ export function withNewKit(project: Project, id: KitId, name: string, kit: KitBr
   };
 }
 
-/** A kit as it reads when nothing in it has a history: equal for kits that differ in nothing but ids. */
-function imprint(name: string, kit: KitBranch): string {
+/** A name without the number that tells it from its like. */
+const stemOf = (name: string): string => name.replace(/(\S) \d{1,6}$/, '$1');
+
+/** The name itself, or with the next number that is free: a kit that arrives by itself is no second "Drums". */
+export function freeKitName({ kitIndex }: Project, name: string): string {
+  const taken = new Set(kitIndex.map((kit) => kit.name));
+  const stem = stemOf(name);
+  let number = Number(name.slice(stem.length)) || 1;
+  let free = name;
+  while (taken.has(free)) free = `${stem} ${++number}`;
+  return free;
+}
+
+/** A kit as it reads when nothing in it has a history: equal for kits that differ in nothing but ids and name. */
+function imprint(kit: KitBranch): string {
   const ids = new Ids();
   const fresh = freshKit(kit, ids).kit;
   const pads = fresh.order.map((track) => ({ ...renumbered(fresh.pads[track], ids).pad, nextModId: 0 }));
-  return JSON.stringify([name, { ...fresh, pads }]);
+  return JSON.stringify({ ...fresh, pads });
 }
 
 /**
  * The kit itself, when the project holds it or one that differs from it in nothing but ids; else a copy of it, added at
- * the end. `from` is asked first.
+ * the end. `from` is asked first. A copy whose name was taken is known again by its number.
  */
 export function settledKit(
   project: Project,
@@ -97,14 +110,17 @@ export function settledKit(
   from: KitId | null,
   ids: Ids,
 ): { readonly project: Project; readonly kitId: KitId } {
-  const print = imprint(name, kit);
+  const print = imprint(kit);
+  const free = freeKitName(project, name);
   const candidates = project.kitIndex.toSorted((one, other) => Number(other.id === from) - Number(one.id === from));
-  const twin = candidates.find(
-    ({ id }) =>
-      project.kits[id].order.length === kit.order.length && imprint(kitNamed(project, id), project.kits[id]) === print,
+  const twins = candidates.filter(
+    ({ id }) => project.kits[id].order.length === kit.order.length && imprint(project.kits[id]) === print,
   );
+  const twin =
+    twins.find((one) => one.name === name) ??
+    (free === name ? undefined : twins.find((one) => stemOf(one.name) === stemOf(name)));
   if (twin) return { project, kitId: twin.id };
   const kitId = ids.mint('kit');
   const fresh = freshKit(kit, ids).kit;
-  return { project: withNewKit(project, kitId, name, fresh, placeBefore(project.kitIndex, null)), kitId };
+  return { project: withNewKit(project, kitId, free, fresh, placeBefore(project.kitIndex, null)), kitId };
 }

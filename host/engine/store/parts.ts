@@ -18,7 +18,7 @@ import { emptyKit } from './edits/kits';
 import { newPattern, withCurrent, withPatternAt } from './edits/patterns';
 import { newPad, withNewPad } from './edits/tracks';
 import type { Ids } from './ids';
-import { musicOf, refitted, settledKit, withNewKit } from './kit_fit';
+import { freeKitName, musicOf, refitted, settledKit, withNewKit } from './kit_fit';
 import { emptyStep, overrideRecord, padRecord, stepRecord } from './records';
 import { soundsOfPad, withoutUnplayedSounds, withSounds, withSoundsOf } from './sounds';
 import {
@@ -170,7 +170,8 @@ export function opened(
     const pad = padRecord({ ...freshPad(voice, track, ids, nowhere), name: voice.voiceName });
     const kitId = ids.mint('kit');
     const kit = { ...emptyKit, order: [track], pads: { [track]: pad } };
-    const next = withNewKit(withSoundsOf(project, part), kitId, name || 'Kit', kit, project.kitIndex.length);
+    const kitName = freeKitName(project, name || 'Kit');
+    const next = withNewKit(withSoundsOf(project, part), kitId, kitName, kit, project.kitIndex.length);
     return { project: onKit(next, kitId), pattern, track };
   }
   const landed = withKitOf(project, part, ids);

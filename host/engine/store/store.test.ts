@@ -410,6 +410,18 @@ describe('clipboards', () => {
     expect(bench.project.kitIndex).toEqual(kitIndex);
   });
 
+  it('a pattern pasted after a knob was turned brings its kit once, under a name of its own', () => {
+    const bench = new Bench();
+    const names = () => bench.project.kitIndex.map(({ name }) => name);
+    bench.edit('copyPattern', { slot: bench.slot });
+    bench.cell('setKitParam', { name: 'gain', value: 0.123 });
+    bench.edit('addSongPattern', { name: '', cloneFrom: bench.slot });
+    for (const { id: slot } of bench.project.patterns) {
+      bench.edit('pastePattern', { slot, full: true });
+      expect(names()).toEqual(['Kit 1', 'Kit 2']);
+    }
+  });
+
   it('a pasted voice leaves name, mute and MIDI alone and replaces the modulators', () => {
     const bench = new Bench();
     const [from, to] = bench.tracks;
