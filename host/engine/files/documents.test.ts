@@ -1,6 +1,7 @@
 import { describe, expect, it } from 'vitest';
 import { device, filled } from '../../../tests/fixtures/device';
 import { FILE_SCHEMA_VERSION } from '../../../vocabulary';
+import { writeDocument } from './container';
 import { MemoryWriter } from './memory';
 
 const KINDS = ['project', 'kit', 'pattern', 'voice'];
@@ -90,7 +91,7 @@ describe('a file', () => {
 describe('a file that is not what it should be', () => {
   const put = (at: number, value: number) => (bytes: Uint8Array) => bytes.with(at, value);
   it.each<[string, (bytes: Uint8Array) => Uint8Array, string, string]>([
-    ['empty', (bytes) => bytes.slice(0, 0), 'corrupt', 'This is not a Pelmatra file.'],
+    ['empty', (bytes) => bytes.slice(0, 0), 'corrupt', 'This file is empty.'],
     ['of another program', put(0, 0x52), 'corrupt', 'This is not a Pelmatra file.'],
     ['of another kind', put(3, 0x4a), 'corrupt', 'This file holds a project, not a kit.'],
     ['newer', put(4, FILE_SCHEMA_VERSION + 1), 'tooNew', 'This file was made by a newer version of the app.'],
@@ -112,6 +113,18 @@ describe('a file that is not what it should be', () => {
     expect(answer).toEqual({ ok: false, error, message: expect.stringContaining(message) });
     expect([store.project, store.generation]).toEqual([project, generation]);
     expect(await sounds.entries()).toEqual([]);
+  });
+
+  it.each(['{}', 'null', '{"kits":[],"name":"Lost"}'])('with %s for a document is no empty project', async (text) => {
+    const out = new MemoryWriter();
+    await writeDocument(out, 'project', text);
+    const { store, call, open } = device();
+    const { project } = store;
+    expect(await call('fileImport', 'project', '', open(out.bytes), '', false)).toMatchObject({
+      ok: false,
+      message: 'This file is damaged and cannot be opened.',
+    });
+    expect(store.project).toBe(project);
   });
 
   it('in its audio alone: the rest is there, the sound is named, and no other takes its hash', async () => {

@@ -60,6 +60,7 @@ const lostSound = ({ hash, name }: SoundRef, error: LostSound['error']): LostSou
 };
 
 const UNREAD = {
+  nothing: { ok: false, error: 'corrupt', message: 'This file is empty.' },
   foreign: { ok: false, error: 'corrupt', message: 'This is not a Pelmatra file.' },
   damaged: { ok: false, error: 'corrupt', message: 'This file is damaged and cannot be opened.' },
   newer: {
@@ -136,6 +137,7 @@ export class Documents {
 
   /** Reads a file, of this kind where one is asked for, and takes in the sounds that the device lacks. */
   async read(reader: Reader, wanted?: FileKind): Promise<Read> {
+    if (reader.size === 0) return UNREAD.nothing;
     const kind = await kindOf(reader).catch(() => 'damaged' as const);
     if (!isFileKind(kind)) return UNREAD[kind];
     if (wanted && kind !== wanted) {
@@ -145,7 +147,7 @@ export class Documents {
     if (typeof file === 'string') return UNREAD[file];
     const document = this.store.readDocument(file.document);
     if (!document.ok) return UNREAD[document.error === 'tooNew' ? 'newer' : 'damaged'];
-    if (kind === 'voice' && !voiceIn(document.project)) return UNREAD.damaged;
+    if (document.bare || (kind === 'voice' && !voiceIn(document.project))) return UNREAD.damaged;
     const inFile = new Map(file.sounds.map((sound) => [sound.hash, sound]));
     const lost: LostSound[] = [];
     for (const ref of soundsIn(document.project)) {

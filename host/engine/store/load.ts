@@ -68,6 +68,8 @@ export interface Loaded {
   readonly project: Project;
   readonly counters: Counters;
   readonly dropped: readonly string[];
+  /** There was no kit in it: all that it has is what a fresh project has. */
+  readonly bare: boolean;
 }
 export interface Refused {
   readonly ok: false;
@@ -133,7 +135,8 @@ class DocumentReader {
   read(): Loaded {
     const { top } = this;
     const kits = this.records(top, 'kits').map((raw, place) => this.kit(raw, place));
-    if (!kits.length) kits.push(this.freshKit());
+    const bare = kits.length === 0;
+    if (bare) kits.push(this.freshKit());
     const kitIndex = kits.map(({ id, name }) => ({ id, name }));
 
     const raws = this.records(top, 'songPatterns');
@@ -177,7 +180,7 @@ class DocumentReader {
       samples: this.samples(),
       perTrackMidi: this.perTrackMidi(),
     };
-    return { ok: true, project, counters: this.ids.counters, dropped: this.repairs.dropped };
+    return { ok: true, project, counters: this.ids.counters, dropped: this.repairs.dropped, bare };
   }
 
   private reader(raw: Raw): Reader {
