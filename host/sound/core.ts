@@ -290,7 +290,7 @@ export class SoundCore {
         return;
       }
       case EVENT.position:
-        this.deckOf(a)?.position(at, b, c, d !== 0, attachments[event] as PatternLanes | null);
+        this.deckOf(a)?.position(at, b, c, d !== 0, args[first + 4] !== 0, attachments[event] as PatternLanes | null);
         return;
       case EVENT.seed:
         this.seed = a;

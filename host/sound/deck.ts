@@ -208,6 +208,7 @@ export class Deck {
       this.choke(track, values[SLOT.chokeGroup], at);
     }
     this.moment(at);
+    track.arrive();
     playNote(track, notes, handle, note < 0 ? 60 : note, Math.min(1, Math.max(0, velocity)), flags, from, sound);
     this.moment(-at);
   }
@@ -288,13 +289,21 @@ export class Deck {
   }
 
   /** The transport tells where the pattern is; from there the deck counts on by itself. */
-  position(at: number, beat: number, tempo: number, playing: boolean, lanes: PatternLanes | null): void {
+  position(
+    at: number,
+    beat: number,
+    tempo: number,
+    playing: boolean,
+    leaps: boolean,
+    lanes: PatternLanes | null,
+  ): void {
     const { pulse } = this;
-    for (const seat of this.seats) {
-      seat.track.advance(at);
-    }
+    for (const { track } of this.seats) track.advance(at);
     this.lanes = lanes;
-    for (const seat of this.seats) this.giveLanes(seat);
+    for (const seat of this.seats) {
+      this.giveLanes(seat);
+      if (leaps) seat.track.dials.leap(pulse.frame + at);
+    }
     pulse.playing = playing;
     pulse.beatsPerFrame = tempo / 60 / pulse.rate;
     pulse.beat = beat - at * pulse.beatsPerFrame;

@@ -4,20 +4,10 @@
  */
 import { AGGREGATE_TARGETS, type Lane } from '../../vocabulary/index';
 import { exp2At, log2At } from './maths';
-import { Curve, isClose } from './modulation/curve';
+import { Curve } from './modulation/curve';
 import type { Pulse } from './modulation/modulators';
 import { slotsOfTarget, type TrackProgram } from './program';
-import {
-  controllerMax,
-  MOVES,
-  SLOT_COUNT,
-  SLOT_MAX,
-  SLOT_MIN,
-  SLOT_MOVES,
-  SLOT_REACH,
-  SLOT_STRIP,
-  valueAt,
-} from './slots';
+import { controllerMax, MOVES, SLOT_COUNT, SLOT_MOVES, SLOT_REACH, SLOT_STRIP, valueAt } from './slots';
 
 const GLIDE_SECONDS = 0.01;
 /** Edits trail the hand: one that lands so soon after a preview does not know the newest place of the knob yet. */
@@ -47,6 +37,8 @@ export class Dials {
   lanes: readonly Lane[] = [];
   private curves: readonly Curve[] = [];
   private playing = false;
+  /** Until this frame notes do not wait for what lanes ask for: the music has jumped, and nobody could see it coming. */
+  private leapt = -1;
   /** Slots on their way, and the frames each has left. */
   private moving: Int32Array;
   movingCount = 0;
@@ -131,6 +123,30 @@ export class Dials {
     for (let slot = 0; slot < before.length; slot++) {
       if (before[slot] >= 0 && this.laneOf[slot] < 0) this.aim(slot, this.own(slot), 0);
     }
+    this.departLanes();
+  }
+
+  /** What lanes ask for has changed between two moments: their slots set out for it. */
+  private departLanes(): void {
+    if (!this.playing) return;
+    for (let k = 0; k < this.lanedCount; k++) if (this.touched[this.laned[k]] === 0) this.depart(this.laned[k], 0);
+  }
+
+  /** The music goes on from another place than the one it has reached at `frame`. */
+  leap(frame: number): void {
+    this.leapt = frame + GLIDE_SECONDS * this.rate;
+    this.departLanes();
+  }
+
+  private readonly isInHand = (slot: number) => this.now - this.previewedAt[slot] < HAND_SECONDS * this.rate;
+
+  /** Whether a note that begins at `frame` may find something on its way that must be there by then. */
+  isLate(frame: number): boolean {
+    return frame < this.leapt;
+  }
+
+  arrive(): void {
+    this.settle(this.isInHand);
   }
 
   /** Whether a lane plays this slot now. */
@@ -153,25 +169,22 @@ export class Dials {
 
   /** Whether straight lines can stand in for all that moves over the next frames. */
   isStraight(frames: number, pulse: Pulse): boolean {
-    const { moving, laned, values, goals } = this;
-    const share = frames / (GLIDE_SECONDS * this.rate);
-    for (let k = 0; k < this.movingCount; k++) {
-      const slot = moving[k];
-      if (!this.automated(slot) || slot >= SLOT_COUNT) return false;
-      // What follows its lane closely bends no more than that does.
-      const span = SLOT_MOVES[slot] === MOVES.ratio ? values[slot] : SLOT_MAX[slot] - SLOT_MIN[slot];
-      const change = (share * (goals[slot] - values[slot])) / span;
-      if (!isClose(change, change * share)) return false;
-    }
+    if (this.movingCount > 0) return false;
     if (!this.playing) return true;
+    const glide = GLIDE_SECONDS * this.rate * pulse.beatsPerFrame;
     for (let k = 0; k < this.lanedCount; k++) {
-      const at = this.laneOf[laned[k]];
-      const lengthBeats = Math.max(this.lanes[at].lengthBeats, 1e-6);
+      const slot = this.laned[k];
+      const curve = this.curves[this.laneOf[slot]];
+      const lengthBeats = Math.max(this.lanes[this.laneOf[slot]].lengthBeats, 1e-6);
       const turn = pulse.beat / lengthBeats;
-      found[0] = turn - Math.floor(turn);
-      found[2] = SLOT_REACH[laned[k]] ?? 1;
-      found[1] = found[0] + (frames * pulse.beatsPerFrame) / lengthBeats;
-      if (found[1] >= 1 || !this.curves[at].isStraight(found, 0)) return false;
+      const stretch = (frames * pulse.beatsPerFrame) / lengthBeats;
+      const from = turn - Math.floor(turn);
+      found[0] = from;
+      found[1] = from + stretch + glide / lengthBeats;
+      if (found[1] >= 1 || curve.turns(found, 0)) return false;
+      found[1] = from + stretch;
+      found[2] = SLOT_REACH[slot] ?? 1;
+      if (!curve.isStraight(found, 0)) return false;
     }
     return true;
   }
@@ -197,7 +210,7 @@ export class Dials {
   private endOutrun(): void {
     for (let k = this.outrun.length - 1; k >= 0; k--) {
       const slot = this.outrun[k];
-      if (this.now - this.previewedAt[slot] < HAND_SECONDS * this.rate) continue;
+      if (this.isInHand(slot)) continue;
       this.previews[slot] = Number.NaN;
       this.aim(slot, this.own(slot), 0);
       this.outrun.splice(k, 1);
@@ -210,28 +223,41 @@ export class Dials {
     if (this.outrun.length > 0) this.endOutrun();
     if (pulse.playing !== this.playing) {
       this.playing = pulse.playing;
+      this.departLanes();
       if (!pulse.playing) {
         for (let k = 0; k < this.lanedCount; k++) this.aim(this.laned[k], this.own(this.laned[k]), 0);
       }
     }
-    if (this.playing) this.runLanes(frames, pulse);
+    if (this.playing) this.runLanes(pulse);
     if (this.movingCount > 0) this.move(frames);
   }
 
-  private runLanes(frames: number, pulse: Pulse): void {
+  /**
+   * A lane is read one glide ahead: its slot is the mean of what it asks for from now on. So a jump is over when the note
+   * begins that stands on it, and a held tone hears no click.
+   */
+  private runLanes(pulse: Pulse): void {
+    const { values, goals } = this;
+    const glide = GLIDE_SECONDS * this.rate * pulse.beatsPerFrame;
     for (let k = 0; k < this.lanedCount; k++) {
       const slot = this.laned[k];
       if (this.touched[slot] === 1) continue;
       const lane = this.lanes[this.laneOf[slot]];
-      const turn = pulse.beat / Math.max(lane.lengthBeats, 1e-6);
+      const lengthBeats = Math.max(lane.lengthBeats, 1e-6);
+      const atOnce = slot >= SLOT_COUNT || SLOT_MOVES[slot] === MOVES.atOnce;
+      // The frame of a note may lie just before its moment.
+      const turn = (atOnce ? pulse.beat + pulse.beatsPerFrame : pulse.beat) / lengthBeats;
       found[0] = turn - Math.floor(turn);
-      this.curves[this.laneOf[slot]].readAt(found, 0);
+      found[1] = glide / lengthBeats;
+      if (atOnce) this.curves[this.laneOf[slot]].readAt(found, 0);
+      else this.curves[this.laneOf[slot]].meanAt(found, 0);
       if (slot < SLOT_COUNT) valueAt(found, 0, slot);
       else found[0] *= controllerMax(this.program.controllers[slot - SLOT_COUNT]);
-      if (this.goals[slot] === found[0]) continue;
-      this.goals[slot] = found[0];
-      // Then it trails by the same time, however often it looks.
-      this.depart(slot, GLIDE_SECONDS * this.rate + frames);
+      if (goals[slot] === found[0]) continue;
+      goals[slot] = found[0];
+      if (this.left[slot] > 0) continue;
+      values[slot] = found[0];
+      this.version++;
     }
   }
 
@@ -265,12 +291,16 @@ export class Dials {
 
   /** Nothing sounds: whatever only voices hear is where it is going. */
   settleVoices(): void {
+    if (this.movingCount > 0) this.settle(isStrip);
+  }
+
+  /** Ends all ways but those that `waits` names. */
+  private settle(waits: (slot: number) => boolean): void {
     const { moving, left, values, goals } = this;
-    if (this.movingCount === 0) return;
     let kept = 0;
     for (let k = 0; k < this.movingCount; k++) {
       const slot = moving[k];
-      if (slot < SLOT_COUNT && SLOT_STRIP[slot] === 1) moving[kept++] = slot;
+      if (waits(slot)) moving[kept++] = slot;
       else {
         values[slot] = goals[slot];
         left[slot] = 0;
@@ -280,3 +310,5 @@ export class Dials {
     this.version++;
   }
 }
+
+const isStrip = (slot: number) => slot < SLOT_COUNT && SLOT_STRIP[slot] === 1;

@@ -36,7 +36,8 @@ export const EVENT = {
   /** track, bend -1..1. */
   bend: 12,
   /**
-   * kit, beats since the pattern was entered, tempo, 1 while the transport plays this kit and 0 when it does not.
+   * kit, beats since the pattern was entered, tempo, 1 while the transport plays this kit and 0 when it does not, 1 when
+   * the music has jumped there.
    * Post it when a pattern is entered, at every boundary, tempo change and Stop; in between the core counts on by
    * itself. The attachment is the playing pattern's branch of lanes (`project.lanes[pattern]`).
    */

@@ -89,6 +89,8 @@ export class Track {
   /** Listens to the oscillators of every note started while it is set. */
   tap: OscillatorTap | null = null;
 
+  /** Values have been set for a note that begins now: the next stretch is to be over before its attack is. */
+  private hurries = false;
   private moving: Float64Array;
   private version = 1;
   private dialsSeen = -1;
@@ -241,7 +243,8 @@ export class Track {
   /** As coarse as whatever moves allows: where nothing turns quickly, a straight line is as good. */
   private stepNow(): number {
     const { voices, stage, dials, mods, pulse } = this;
-    let step = BLOCK;
+    let step = this.hurries ? FINE_STEP : BLOCK;
+    this.hurries = false;
     while (step > stage.step && dials.restless && !dials.isStraight(step, pulse)) step >>= 1;
     while (step > stage.step && !mods.isStraight(step)) step >>= 1;
     for (let k = 0; k < voices.length; k++) {
@@ -304,6 +307,16 @@ export class Track {
     while (this.voices.length > 0) this.release(this.voices.pop() as Voice);
     this.strip.clear();
     for (const own of this.stepStrips) own.strip.clear();
+  }
+
+  /** A note begins on this very frame. */
+  arrive(): void {
+    const { dials, pulse } = this;
+    if (!dials.isLate(pulse.frame)) return;
+    this.control(0);
+    dials.arrive();
+    this.control(0);
+    this.hurries = true;
   }
 
   /** Moves everything that all voices share. */

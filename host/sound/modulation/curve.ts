@@ -46,6 +46,11 @@ export class Curve {
     return low;
   }
 
+  /** Whether a point lies between two times, which stand in `io`. */
+  turns(io: Float64Array, at: number): boolean {
+    return this.passed(io, at) !== this.passed(io, at + 1);
+  }
+
   /** Whether `isClose` finds a straight line from one time to the next; both lie in `io`, then how far the whole height reaches. */
   isStraight(io: Float64Array, at: number): boolean {
     const { rows, count } = this;
@@ -77,5 +82,37 @@ export class Curve {
     const from = ROW * (low - 1);
     const u = (t - rows[from]) / (rows[from + ROW] - rows[from]);
     io[at] = rows[from + 1] + (rows[from + 2] * u) / (u + (1 - u) * rows[from + 3]);
+  }
+
+  /** In place: a time becomes the mean from there on over the length behind it in `io`. The curve goes round. */
+  meanAt(io: Float64Array, at: number): void {
+    const { rows, count } = this;
+    const whole = Math.min(1, io[at + 1]);
+    let low = this.passed(io, at);
+    let t = io[at];
+    let left = whole;
+    let sum = 0;
+    while (left > 0) {
+      const length = Math.min(left, (low === count ? 1 : rows[ROW * low]) - t);
+      if (low === 0 || low === count) sum += length * rows[low === 0 ? 1 : ROW * (count - 1) + 1];
+      else if (length > 0) {
+        const from = ROW * (low - 1);
+        const share = 1 / (rows[from + ROW] - rows[from]);
+        const r = rows[from + 3];
+        const first = (t - rows[from]) * share;
+        const last = first + length * share;
+        const middle = (first + last) / 2;
+        // Three places of the bend tell its mean closely enough, and that of a straight line exactly.
+        const covered =
+          first / (first + (1 - first) * r) +
+          (4 * middle) / (middle + (1 - middle) * r) +
+          last / (last + (1 - last) * r);
+        sum += length * (rows[from + 1] + (rows[from + 2] * covered) / 6);
+      }
+      left -= length;
+      t = low === count ? 0 : t + length;
+      low = low === count ? 0 : low + 1;
+    }
+    io[at] = sum / whole;
   }
 }

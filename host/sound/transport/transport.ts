@@ -211,7 +211,7 @@ export class Transport {
     const beat = Math.max(place.from, this.clock.beatAt(frame));
     const kit = idToWire(place.pattern.kitId);
     const lanes = this.project?.lanes[place.pattern.id] ?? null;
-    this.sink.post(frame, EVENT.position, kit, beat, this.clock.bpm, 1, 0, 0, lanes);
+    this.sink.post(frame, EVENT.position, kit, beat, this.clock.bpm, 1, this.span.leap ? 1 : 0, 0, lanes);
   }
 
   /** A kit that only keys play has a tempo too: that of the pattern on screen. */

@@ -1,0 +1,120 @@
+import { describe, expect, test } from 'vitest';
+import type { CurvePoint, Lane, ParamMap, Project } from '../../vocabulary/index';
+import { lane, loudest, steepest } from './fixture';
+import { Player, RENDER_QUALITY, RENDER_SEED } from './player';
+import { cells, note, project, step } from './transport/fixture';
+
+const RATE = 48000;
+const BEAT = RATE / 2;
+
+/** A drum that is all attack: what counts is how loud it begins. */
+const HIT: ParamMap = {
+  padType: 'drum',
+  osc1Type: 'square',
+  osc1Freq: 500,
+  osc1Gain: 0.3,
+  osc1FreqEnv: 0,
+  voiceDecay: 0.05,
+};
+const beats = cells(16, { 0: step([60]), 4: step([60]), 8: step([60]), 12: step([60]) });
+const points = (...all: readonly (readonly [t: number, v: number, b?: number])[]): CurvePoint[] =>
+  all.map(([t, v, b = 0]) => ({ t, v, b }));
+/** A kit that presses nothing. */
+const open = (document: Project): Project => {
+  const kits = Object.entries(document.kits).map(([id, kit]) => [id, { ...kit, fxParams: { insertType: 'none' } }]);
+  return { ...document, kits: Object.fromEntries(kits) };
+};
+const hits = (lanes: readonly Lane[], more: ParamMap = {}): Project =>
+  open(
+    project({
+      kits: { kit1: { pad1: { ...HIT, ...more } } },
+      patterns: [{ tracks: { pad1: { cells: beats, lanes } } }],
+    }),
+  );
+
+function played(player: Player, frames: number): Float32Array {
+  const left = new Float32Array(frames);
+  for (let at = 0; at < frames; at += 128) {
+    player.render(left.subarray(at, at + 128), new Float32Array(128), Math.min(128, frames - at));
+  }
+  return left;
+}
+
+function live(document: Project, quality = 2): Player {
+  const player = new Player(RATE, 1, quality);
+  player.stage(document, 1);
+  player.command(1, ['transportPlay', 0, false]);
+  return player;
+}
+
+/** How loud each beat begins. */
+const attacks = (sound: Float32Array) =>
+  Array.from({ length: sound.length / BEAT }, (_, beat) => loudest(sound, beat * BEAT, beat * BEAT + 480));
+
+describe('the attack of a note has what its lane asks for there', () => {
+  const full = attacks(played(live(hits([lane('gain', points([0, 0.5]))])), BEAT))[0];
+
+  test('from the first note after every Play', () => {
+    const player = live(hits([lane('gain', points([0, 0]))], { effect2Type: 'delay' }));
+    expect(loudest(played(player, BEAT))).toBe(0);
+    player.command(2, ['transportStop']);
+    // Without the lane the knob's own level is heard, and an echo of it rings on.
+    player.command(3, ['trigger', -1, 'pad1', 0, -1, 1, 60, false, -1, 'pat1', -1]);
+    expect(loudest(played(player, BEAT / 2))).toBeGreaterThan(0.05);
+    player.command(4, ['transportPlay', 0, false]);
+    expect(loudest(played(player, 480), 64)).toBeLessThan(0.001);
+  });
+
+  test.each([
+    ['a slope that turns', points([0, 0], [0.999, 0.5]), 4, [0, 0.125, 0.25, 0.375, 0]],
+    ['jumps inside', points([0, 0.5], [0.25, 0.5], [0.25, 0.1], [0.5, 0.1], [0.5, 0.4]), 4, [0.5, 0.1, 0.4, 0.4, 0.5]],
+    ['a turn on every beat', points([0, 0.5], [0.999, 0]), 1, [0.5, 0.5, 0.5, 0.5, 0.5]],
+    ['a bent fall', points([0, 0.5, 0.5], [0.999, 0]), 2, [0.5, 0.125, 0.5, 0.125, 0.5]],
+  ])('with %s', (_, drawn, length, places) => {
+    const heard = attacks(played(live(hits([lane('gain', drawn, length)])), 5 * BEAT));
+    // Level counts by its square.
+    places.forEach((place, beat) => {
+      expect(heard[beat] / full, `beat ${beat + 1}`).toBeCloseTo((place / 0.5) ** 2, 1);
+    });
+  });
+});
+
+/** A held sine, which hears every click, under lanes that change with the patterns. */
+const SINE: ParamMap = {
+  ...{ padType: 'poly', osc1Type: 'sine', osc1FixedPitch: false, filterType: 'disable' },
+  ...{ voiceSustain: 1, voiceAttack: 0.05, osc1Gain: 0.5, gain: 1 },
+};
+
+describe('a change of pattern', () => {
+  const turning = (params: ParamMap, list: typeof beats, first: readonly Lane[], second: readonly Lane[]) =>
+    open(
+      project({
+        kits: { kit1: { pad1: params } },
+        patterns: [
+          { chainMode: 'chain', chainNext: 'pat2', tracks: { pad1: { cells: list, lanes: first } } },
+          { tracks: { pad1: { cells: beats, lanes: second } } },
+        ],
+      }),
+    );
+  const flat = (target: string, v: number) => [lane(target, points([0, v]))];
+
+  test.each([
+    ['from lane to lane', flat('gain', 0.2), flat('gain', 0.5), 0.5 ** 2 * 4],
+    ['from a lane to the knob', flat('gain', 0.2), [], 0.8],
+    ['from the knob to a lane', [], flat('gain', 0.2), 0.2 ** 2 * 4],
+  ])('%s is over when its first note begins', (_, first, second, level) => {
+    const heard = attacks(played(live(turning(HIT, beats, first, second)), 5 * BEAT));
+    const plain = attacks(played(live(hits(flat('gain', 0.5))), BEAT))[0];
+    expect(heard[4] / plain).toBeCloseTo(level, 1);
+  });
+
+  test('does not click under a tone that is held over it, whether or not a note begins there', () => {
+    const tone = cells(16, { 0: step([note(50, { length: 24 })]) });
+    for (const second of [cells(16, {}), cells(16, { 0: step([note(33, { velocity: 0.1 })]) })]) {
+      const document = turning(SINE, tone, flat('gain', 0.3), flat('gain', 0.5));
+      const sound = played(live({ ...document, cells: { ...document.cells, pat2: { pad1: second } } }), 5 * BEAT);
+      const still = steepest(sound, 4 * BEAT + 9600);
+      expect(steepest(sound, BEAT, 4 * BEAT + 4800)).toBeLessThan(still * 1.2);
+    }
+  });
+});
