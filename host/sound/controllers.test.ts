@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { LfoDef, Pad, Project } from '../../vocabulary/index';
 import { Player } from './player';
 import { controllerId } from './slots';
-import { project } from './transport/fixture';
+import { cells, project, step } from './transport/fixture';
 import type { MidiOut } from './transport/notes';
 
 const RATE = 48000;
@@ -62,4 +62,38 @@ test('lanes and modulators move an instrument, no faster than it can follow, and
 
   player.command(2, ['transportStop']);
   expect(run(0.5).knob).toEqual([64]);
+});
+
+test('a lane that jumps with a note has moved the instrument before it begins', () => {
+  const points = [0, 0, 1, 1].map((v, n) => ({ t: [0, 0.25, 0.25, 0.999][n], v, b: 0 }));
+  const lane = { id: 'lane1' as const, stepCount: 16, lengthBeats: 4, snapToSteps: false, points };
+  const tracks = {
+    pad1: {
+      cells: cells(16, { 4: step([60]) }),
+      // One has a knob, the other has none.
+      lanes: [
+        { ...lane, target: 'cc:74' },
+        { ...lane, target: 'cc:75' },
+      ],
+    },
+  };
+  const made = project({ kits: { kit1: { pad1: { padType: 'midi' } } }, patterns: [{ tracks }] });
+  const pad: Pad = { ...made.kits.kit1.pads.pad1, ccControls: [{ id: 'ctrl1', ccNum: 74, value: 64 }] };
+  const player = new Player(RATE, 1, 2);
+  player.goOutside();
+  player.stage({ ...made, kits: { kit1: { ...made.kits.kit1, pads: { pad1: pad } } } }, 1);
+  player.command(1, ['transportPlay', 0, false]);
+  const block = new Float32Array(128);
+  const events: MidiOut[] = [];
+  for (let at = 0; at < RATE; at += 128) {
+    player.render(block, block, 128);
+    events.push(...(player.report()?.midi ?? []));
+  }
+  const begins = events.find(({ kind }) => kind === 'noteOn')?.frame;
+  expect(begins).toBe(RATE / 2);
+  for (const control of [74, 75].map((number) => controllerId('cc', number))) {
+    const turned = events.find((one) => one.kind === 'control' && one.control === control && one.value === 127);
+    expect(turned?.frame).toBeGreaterThan(RATE / 2 - RATE / 50);
+    expect(turned?.frame).toBeLessThanOrEqual(RATE / 2);
+  }
 });

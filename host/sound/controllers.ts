@@ -70,19 +70,23 @@ export class Controllers {
     return playing || (played !== undefined && (played.open > 0 || now < played.end + midiOut.controlTail * rate));
   }
 
+  /** The next message comes too late for a note that begins before it, so this one says what will be asked for by then. */
   private moved(track: TrackId, program: TrackProgram, lanes: readonly Lane[]): Map<number, number> {
     const values = new Map<number, number>();
+    const { beat, clock } = this.transport;
+    const ahead = this.next - this.transport.now;
     for (const slot of program.mods.routeSlots) {
       if (slot < SLOT_COUNT) continue;
       const control = program.controllers[slot - SLOT_COUNT];
-      values.set(control, this.core.value(program.track, control));
+      values.set(control, this.core.value(program.track, control, this.next));
     }
     for (const { target, points, lengthBeats } of lanes) {
       const control = controllerTarget(target);
       if (control === 0 || values.has(control) || points.length === 0) continue;
-      if (program.controllers.includes(control)) values.set(control, this.core.value(program.track, control));
+      if (program.controllers.includes(control))
+        values.set(control, this.core.value(program.track, control, this.next));
       else if (!this.transport.recorder.isTouched(track, control)) {
-        const turn = this.transport.beat / lengthBeats;
+        const turn = (beat + ahead / clock.framesPerBeat) / lengthBeats;
         values.set(control, (curveValueAt(points, turn - Math.floor(turn)) ?? 0.5) * controllerMax(control));
       }
     }

@@ -128,6 +128,7 @@ export class SoundCore {
     f = 0,
     attachment: Attachment = null,
   ): boolean {
+    if (kind === EVENT.position) this.deckOf(a)?.foretell(frame, b, c, d !== 0, attachment as PatternLanes | null);
     return this.queue.post(frame, kind, a, b, c, d, e, f, attachment);
   }
 
@@ -146,14 +147,16 @@ export class SoundCore {
   }
 
   /**
-   * A parameter of a track as lanes and modulators move it now: for the arpeggiator and for MIDI controllers, which are
-   * named by their wire ids. No number when the track has no such parameter.
+   * A parameter of a track as lanes and modulators move it now, or with a frame, as lanes will have moved it there: for the
+   * arpeggiator and for MIDI controllers, which are named by their wire ids. No number when the track has no such parameter.
    */
-  value(track: number, paramId: number): number {
-    const found = this.trackOf(track);
-    if (!found) return Number.NaN;
+  value(track: number, paramId: number, frame = -1): number {
+    const deck = this.deckWith(track);
+    const found = deck?.trackOf(track);
+    if (!deck || !found) return Number.NaN;
     const slot = slotOfParam(found, paramId);
-    return slot < 0 ? Number.NaN : found.values[slot];
+    if (slot < 0) return Number.NaN;
+    return frame < 0 ? found.values[slot] : deck.valueAt(found, slot, frame);
   }
 
   /** All that sound, of whichever track and kit. */
@@ -291,6 +294,9 @@ export class SoundCore {
       }
       case EVENT.position:
         this.deckOf(a)?.position(at, b, c, d !== 0, args[first + 4] !== 0, attachments[event] as PatternLanes | null);
+        return;
+      case EVENT.turn:
+        this.deckOf(a)?.expect(at, b, c, attachments[event] as PatternLanes | null);
         return;
       case EVENT.seed:
         this.seed = a;

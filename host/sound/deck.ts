@@ -15,6 +15,10 @@ import { type Stage, Track } from './track';
 import { BLOCK } from './voice/buffers';
 
 const NO_LANES: readonly Lane[] = [];
+function lanesOf(lanes: PatternLanes | null, { number }: Track): readonly Lane[] {
+  return lanes?.[`pad${number}`] ?? NO_LANES;
+}
+
 /** Where a track flows that nobody is to hear. */
 const NOWHERE = new Bus();
 
@@ -57,6 +61,8 @@ export class Deck {
   private readonly fx: Float64Array;
   private tempo = 120;
   private lanes: PatternLanes | null = null;
+  /** The newest position that was posted. The sequencer works on the block that is rendered next, and asks about it. */
+  private readonly told = { frame: 0, beat: 0, beatsPerFrame: 0, playing: false, lanes: null as PatternLanes | null };
 
   constructor(
     private program: KitProgram,
@@ -311,8 +317,39 @@ export class Deck {
     this.tempo = tempo;
   }
 
+  foretell(frame: number, beat: number, tempo: number, playing: boolean, lanes: PatternLanes | null): void {
+    const { told } = this;
+    told.frame = frame;
+    told.beat = beat;
+    told.beatsPerFrame = tempo / 60 / this.pulse.rate;
+    told.playing = playing;
+    told.lanes = lanes;
+  }
+
+  /** A value of a track as its lanes will have it at that frame. */
+  valueAt(track: Track, slot: number, frame: number): number {
+    const { told } = this;
+    if (!told.playing) return track.values[slot];
+    // The frame of a note may lie just before its moment.
+    return track.valueUnder(
+      lanesOf(told.lanes, track),
+      slot,
+      told.beat + (frame + 1 - told.frame) * told.beatsPerFrame,
+    );
+  }
+
+  /** In `frames` frames the music goes on from another beat, under these lanes. */
+  expect(at: number, frames: number, beat: number, lanes: PatternLanes | null): void {
+    for (const { track } of this.seats) {
+      track.advance(at);
+      this.moment(at);
+      track.dials.expect(lanesOf(lanes, track), beat, frames, this.pulse);
+      this.moment(-at);
+    }
+  }
+
   private giveLanes(seat: Seat): void {
-    const own = this.lanes?.[`pad${seat.track.number}`] ?? NO_LANES;
+    const own = lanesOf(this.lanes, seat.track);
     if (own === seat.lanes) return;
     seat.lanes = own;
     seat.track.dials.setLanes(own);

@@ -2,17 +2,17 @@
  * Where a track's knobs stand from moment to moment, before any modulator: the stored value, a preview of one that is
  * being turned, or what a lane of the playing pattern asks for. Whatever changes gets there smoothly.
  */
-import { AGGREGATE_TARGETS, type Lane } from '../../vocabulary/index';
+import type { Lane } from '../../vocabulary/index';
+import { Lanes } from './lanes';
 import { exp2At, log2At } from './maths';
-import { Curve } from './modulation/curve';
 import type { Pulse } from './modulation/modulators';
-import { slotsOfTarget, type TrackProgram } from './program';
-import { controllerMax, MOVES, SLOT_COUNT, SLOT_MOVES, SLOT_REACH, SLOT_STRIP, valueAt } from './slots';
+import type { TrackProgram } from './program';
+import { MOVES, SLOT_COUNT, SLOT_MOVES, SLOT_STRIP } from './slots';
 
 const GLIDE_SECONDS = 0.01;
 /** Edits trail the hand: one that lands so soon after a preview does not know the newest place of the knob yet. */
 const HAND_SECONDS = 0.3;
-const aggregates: ReadonlySet<string> = new Set(AGGREGATE_TARGETS.map(({ key }) => key));
+const NO_LANES: readonly Lane[] = [];
 
 /** Where a lane is and what it asks for there, or how far a value has come on its way. */
 const found = new Float64Array(3);
@@ -30,12 +30,12 @@ export class Dials {
   /** Previews that an edit has not ended because the hand was still moving. */
   private readonly outrun: number[] = [];
   private now = 0;
-  /** The lane that plays each slot, -1 for none, and the slots that have one. */
-  private laneOf: Int16Array;
-  private laned: Int32Array;
-  private lanedCount = 0;
-  lanes: readonly Lane[] = [];
-  private curves: readonly Curve[] = [];
+  lanes: Lanes;
+  /** Those of the pattern before or of the one to come: patterns take turns. */
+  private others: Lanes;
+  /** The frame at which a change of pattern is expected, -1 for none, and the lanes from there on. */
+  private turnsAt = -1;
+  private turnsTo: Lanes;
   private playing = false;
   /** Until this frame notes do not wait for what lanes ask for: the music has jumped, and nobody could see it coming. */
   private leapt = -1;
@@ -55,8 +55,9 @@ export class Dials {
     this.previews = new Float64Array(count).fill(Number.NaN);
     this.previewedAt = new Float64Array(count).fill(-1e9);
     this.touched = new Uint8Array(count);
-    this.laneOf = new Int16Array(count).fill(-1);
-    this.laned = new Int32Array(count);
+    this.lanes = new Lanes(NO_LANES, program);
+    this.others = this.lanes;
+    this.turnsTo = this.lanes;
     this.moving = new Int32Array(count);
     this.left = new Float64Array(count);
   }
@@ -75,7 +76,7 @@ export class Dials {
         this.outrun.push(slot);
       this.aim(slot, this.own(slot), 0);
     }
-    this.setLanes(this.lanes);
+    this.setLanes(this.lanes.list);
   }
 
   private own(slot: number): number {
@@ -88,7 +89,7 @@ export class Dials {
     const gap = now - this.previewedAt[slot];
     this.previewedAt[slot] = now;
     this.previews[slot] = value;
-    if (this.laneOf[slot] >= 0 && this.playing && this.touched[slot] === 0) return;
+    if (this.automated(slot)) return;
     const paced =
       gap > 0.2 * this.rate ? 0.02 * this.rate : Math.min(0.06 * this.rate, Math.max(0.005 * this.rate, gap));
     this.aim(slot, value, frames < 0 ? paced : Math.max(frames, 0.002 * this.rate));
@@ -103,39 +104,64 @@ export class Dials {
     this.touched.fill(0);
   }
 
-  /** A lane that aims at the very parameter goes before one that means all oscillators. */
-  setLanes(lanes: readonly Lane[]): void {
-    if (lanes !== this.lanes) this.curves = lanes.map(({ points }) => new Curve(points));
-    this.lanes = lanes;
-    const before = this.laneOf.slice();
-    this.laneOf.fill(-1);
-    this.lanedCount = 0;
-    for (const all of [false, true]) {
-      lanes.forEach(({ target, points }, at) => {
-        if (points.length === 0 || aggregates.has(target) !== all) return;
-        for (const slot of slotsOfTarget(target, this.program.controllers)) {
-          if (this.laneOf[slot] >= 0 || !this.program.used[slot]) continue;
-          this.laneOf[slot] = at;
-          this.laned[this.lanedCount++] = slot;
-        }
-      });
-    }
-    for (let slot = 0; slot < before.length; slot++) {
-      if (before[slot] >= 0 && this.laneOf[slot] < 0) this.aim(slot, this.own(slot), 0);
-    }
-    this.departLanes();
+  private lanesFor(list: readonly Lane[]): Lanes {
+    const { lanes, others, program } = this;
+    if (lanes.list === list && lanes.program === program) return lanes;
+    if (others.list !== list || others.program !== program) this.others = new Lanes(list, program);
+    return this.others;
   }
 
-  /** What lanes ask for has changed between two moments: their slots set out for it. */
-  private departLanes(): void {
+  setLanes(list: readonly Lane[]): void {
+    const before = this.lanes;
+    const lanes = this.lanesFor(list);
+    this.lanes = lanes;
+    if (lanes !== before) this.others = before;
+    for (const slot of before.slots) if (!lanes.has(slot)) this.aim(slot, this.own(slot), 0);
+    for (const slot of lanes.slots) if (this.automated(slot) && !lanes.shares(slot, before)) this.depart(slot, 0);
+  }
+
+  /** Another pattern begins in so many frames, on that beat: what its lanes ask for is to be there by then. */
+  expect(list: readonly Lane[], beat: number, frames: number, pulse: Pulse): void {
     if (!this.playing) return;
-    for (let k = 0; k < this.lanedCount; k++) if (this.touched[this.laned[k]] === 0) this.depart(this.laned[k], 0);
+    const { lanes } = this;
+    const next = this.lanesFor(list);
+    this.turnsTo = next;
+    this.turnsAt = pulse.frame + frames;
+    for (const slot of lanes.slots) {
+      if (!next.has(slot) && this.touched[slot] === 0 && !isAtOnce(slot)) this.aim(slot, this.own(slot), frames);
+    }
+    for (const slot of next.slots) {
+      if (this.touched[slot] === 1 || isAtOnce(slot)) continue;
+      found[0] = beat;
+      found[1] = GLIDE_SECONDS * this.rate * pulse.beatsPerFrame;
+      next.readAt(found, 0, slot);
+      this.aim(slot, found[0], frames);
+    }
+  }
+
+  /** What a slot stands at where these lanes play, on that beat. */
+  valueUnder(list: readonly Lane[], slot: number, beat: number): number {
+    const lanes = this.lanesFor(list);
+    if (!lanes.has(slot) || this.touched[slot] === 1) return this.own(slot);
+    found[0] = beat;
+    found[1] = 0;
+    lanes.readAt(found, 0, slot);
+    return found[0];
   }
 
   /** The music goes on from another place than the one it has reached at `frame`. */
   leap(frame: number): void {
-    this.leapt = frame + GLIDE_SECONDS * this.rate;
-    this.departLanes();
+    const foreseen = this.turnsAt === frame && this.lanes === this.turnsTo;
+    this.turnsAt = -1;
+    if (foreseen) this.arrive();
+    else {
+      this.leapt = frame + GLIDE_SECONDS * this.rate;
+      this.departLanes();
+    }
+  }
+
+  private departLanes(): void {
+    for (const slot of this.lanes.slots) if (this.automated(slot)) this.depart(slot, 0);
   }
 
   private readonly isInHand = (slot: number) => this.now - this.previewedAt[slot] < HAND_SECONDS * this.rate;
@@ -151,19 +177,19 @@ export class Dials {
 
   /** Whether a lane plays this slot now. */
   automated(slot: number): boolean {
-    return this.playing && this.laneOf[slot] >= 0 && this.touched[slot] === 0;
+    return this.playing && this.lanes.has(slot) && this.touched[slot] === 0;
   }
 
   get restless(): boolean {
-    return this.movingCount > 0 || (this.playing && this.lanedCount > 0);
+    return this.movingCount > 0 || (this.playing && this.lanes.slots.length > 0);
   }
 
   /** Whether the values of a kind (1 in `slots`) stay as they are until somebody turns a knob. */
   rest(slots: Uint8Array): boolean {
-    const { moving, laned, outrun } = this;
+    const { moving, lanes, outrun } = this;
     if (outrun.length > 0) return false;
     for (let k = 0; k < this.movingCount; k++) if (slots[moving[k]] === 1) return false;
-    if (this.playing) for (let k = 0; k < this.lanedCount; k++) if (slots[laned[k]] === 1) return false;
+    if (this.playing) for (let k = 0; k < lanes.slots.length; k++) if (slots[lanes.slots[k]] === 1) return false;
     return true;
   }
 
@@ -171,20 +197,12 @@ export class Dials {
   isStraight(frames: number, pulse: Pulse): boolean {
     if (this.movingCount > 0) return false;
     if (!this.playing) return true;
-    const glide = GLIDE_SECONDS * this.rate * pulse.beatsPerFrame;
-    for (let k = 0; k < this.lanedCount; k++) {
-      const slot = this.laned[k];
-      const curve = this.curves[this.laneOf[slot]];
-      const lengthBeats = Math.max(this.lanes[this.laneOf[slot]].lengthBeats, 1e-6);
-      const turn = pulse.beat / lengthBeats;
-      const stretch = (frames * pulse.beatsPerFrame) / lengthBeats;
-      const from = turn - Math.floor(turn);
-      found[0] = from;
-      found[1] = from + stretch + glide / lengthBeats;
-      if (found[1] >= 1 || curve.turns(found, 0)) return false;
-      found[1] = from + stretch;
-      found[2] = SLOT_REACH[slot] ?? 1;
-      if (!curve.isStraight(found, 0)) return false;
+    const { lanes } = this;
+    for (let k = 0; k < lanes.slots.length; k++) {
+      found[0] = pulse.beat;
+      found[1] = GLIDE_SECONDS * this.rate * pulse.beatsPerFrame;
+      found[2] = frames * pulse.beatsPerFrame;
+      if (!lanes.isStraight(found, 0, lanes.slots[k])) return false;
     }
     return true;
   }
@@ -197,8 +215,7 @@ export class Dials {
 
   /** Sets out for a goal that has changed. */
   private depart(slot: number, frames: number): void {
-    const way = slot < SLOT_COUNT ? SLOT_MOVES[slot] : MOVES.atOnce;
-    if (way === MOVES.atOnce) {
+    if (isAtOnce(slot)) {
       this.values[slot] = this.goals[slot];
       this.version++;
       return;
@@ -223,10 +240,9 @@ export class Dials {
     if (this.outrun.length > 0) this.endOutrun();
     if (pulse.playing !== this.playing) {
       this.playing = pulse.playing;
-      this.departLanes();
-      if (!pulse.playing) {
-        for (let k = 0; k < this.lanedCount; k++) this.aim(this.laned[k], this.own(this.laned[k]), 0);
-      }
+      this.turnsAt = -1;
+      if (pulse.playing) this.departLanes();
+      else for (const slot of this.lanes.slots) this.aim(slot, this.own(slot), 0);
     }
     if (this.playing) this.runLanes(pulse);
     if (this.movingCount > 0) this.move(frames);
@@ -237,22 +253,24 @@ export class Dials {
    * begins that stands on it, and a held tone hears no click.
    */
   private runLanes(pulse: Pulse): void {
-    const { values, goals } = this;
-    const glide = GLIDE_SECONDS * this.rate * pulse.beatsPerFrame;
-    for (let k = 0; k < this.lanedCount; k++) {
-      const slot = this.laned[k];
+    const { values, goals, lanes } = this;
+    if (this.turnsAt >= 0 && pulse.frame > this.turnsAt) {
+      // Somebody has thought better of it.
+      this.turnsAt = -1;
+      this.departLanes();
+    }
+    for (let k = 0; k < lanes.slots.length; k++) {
+      const slot = lanes.slots[k];
       if (this.touched[slot] === 1) continue;
-      const lane = this.lanes[this.laneOf[slot]];
-      const lengthBeats = Math.max(lane.lengthBeats, 1e-6);
-      const atOnce = slot >= SLOT_COUNT || SLOT_MOVES[slot] === MOVES.atOnce;
-      // The frame of a note may lie just before its moment.
-      const turn = (atOnce ? pulse.beat + pulse.beatsPerFrame : pulse.beat) / lengthBeats;
-      found[0] = turn - Math.floor(turn);
-      found[1] = glide / lengthBeats;
-      if (atOnce) this.curves[this.laneOf[slot]].readAt(found, 0);
-      else this.curves[this.laneOf[slot]].meanAt(found, 0);
-      if (slot < SLOT_COUNT) valueAt(found, 0, slot);
-      else found[0] *= controllerMax(this.program.controllers[slot - SLOT_COUNT]);
+      if (isAtOnce(slot)) {
+        // The frame of a note may lie just before its moment.
+        found[0] = pulse.beat + pulse.beatsPerFrame;
+        found[1] = 0;
+      } else if (this.turnsAt < 0) {
+        found[0] = pulse.beat;
+        found[1] = GLIDE_SECONDS * this.rate * pulse.beatsPerFrame;
+      } else continue;
+      lanes.readAt(found, 0, slot);
       if (goals[slot] === found[0]) continue;
       goals[slot] = found[0];
       if (this.left[slot] > 0) continue;
@@ -311,4 +329,5 @@ export class Dials {
   }
 }
 
+const isAtOnce = (slot: number) => slot >= SLOT_COUNT || SLOT_MOVES[slot] === MOVES.atOnce;
 const isStrip = (slot: number) => slot < SLOT_COUNT && SLOT_STRIP[slot] === 1;

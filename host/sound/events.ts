@@ -44,6 +44,8 @@ export const EVENT = {
   position: 13,
   /** seed: every random source starts again from it. At each Play. */
   seed: 14,
+  /** kit, frames, beat: the kit goes on from that beat in so many frames, under the lanes that are attached. */
+  turn: 15,
 } as const;
 export type EventKind = (typeof EVENT)[keyof typeof EVENT];
 

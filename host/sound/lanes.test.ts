@@ -1,6 +1,7 @@
 import { describe, expect, test } from 'vitest';
 import type { CurvePoint, Lane, ParamMap, Project } from '../../vocabulary/index';
-import { lane, loudest, steepest } from './fixture';
+import { EVENT } from './events';
+import { lane, loudest, steepest, Table } from './fixture';
 import { Player, RENDER_QUALITY, RENDER_SEED } from './player';
 import { cells, note, project, step } from './transport/fixture';
 
@@ -117,4 +118,109 @@ describe('a change of pattern', () => {
       expect(steepest(sound, BEAT, 4 * BEAT + 4800)).toBeLessThan(still * 1.2);
     }
   });
+});
+
+test('neither the jumps of a lane nor one that is being drawn click under a held tone', () => {
+  const stairs = (low: number, high: number) =>
+    points([0, low], [0.1, low], [0.1, high], [0.3, high], [0.3, low], [0.5, high], [0.7, high], [0.7001, low]);
+  for (const [target, low, high] of [
+    ['gain', 0.1, 0.5],
+    ['pan', 0, 1],
+    ['filterFreq', 0.5, 0.9],
+    ['osc1Gain', 0, 0.5],
+  ] as const) {
+    const table = new Table([{ params: { ...SINE, filterType: 'lowpass' } }]).note(1, 0, 45).lanes([]);
+    table.render(BEAT);
+    const still = steepest(table.render(BEAT));
+    let loud = steepest(table.lanes([lane(target, stairs(low, high))]).render(4 * BEAT));
+    for (let k = 0; k < 20; k++) {
+      const drawn = k % 2 ? stairs(low, high) : points([0, high], [0.999, low]);
+      loud = Math.max(loud, steepest(table.lanes([lane(target, drawn)]).render(4800)));
+    }
+    expect(loud, target).toBeLessThan(still * 1.6 + 0.001);
+  }
+});
+
+test.each([
+  // A note that lasts two beats; the knob would play a hit on every cell.
+  ['from Play on', points([0, 0]), [0, 4]],
+  ['from a jump on', points([0, 0], [0.25, 0], [0.25, 0.3571], [0.999, 0.3571]), [0, 4, 5, 6, 7]],
+])('a lane on the Rate of an arpeggiator is heard %s', (_, drawn, expected) => {
+  const arp: ParamMap = { padType: 'poly', arpEnabled: true };
+  const long = cells(16, { 0: step([note(60, { length: 8 })]) });
+  const document = project({
+    kits: { kit1: { pad1: arp } },
+    patterns: [{ tracks: { pad1: { cells: long, lanes: [lane('arpRate', drawn)] } } }],
+  });
+  const player = live(document);
+  const starts: number[] = [];
+  const { post } = player.core;
+  player.core.post = (frame, kind, ...rest) => {
+    if (kind === EVENT.noteOn) starts.push(Math.round(frame / 6000));
+    return post.call(player.core, frame, kind, ...rest);
+  };
+  played(player, 2 * BEAT);
+  expect(starts).toEqual(expected);
+});
+
+test('renders of a song, of its stems, of one pattern and of one track have the same hits to the last bit', () => {
+  const wave = points([0, 0.2, 0.6], [0.25, 0.6], [0.25, 0.1], [0.7, 0.5, -0.5], [0.999, 0.3]);
+  const lanesOf = (v: number) => [
+    lane('gain', wave, 4),
+    { ...lane('filterFreq', wave, 3), id: 'lane2' as const },
+    { ...lane('pan', points([0, v]), 4), id: 'lane3' as const },
+  ];
+  const tracks = (v: number) => ({
+    pad1: { cells: beats, lanes: lanesOf(v) },
+    pad2: { cells: cells(16, { 3: step([60]) }), lanes: lanesOf(1 - v) },
+  });
+  const document = open(
+    project({
+      kits: { kit1: { pad1: HIT, pad2: { ...HIT, osc1Freq: 300 } } },
+      patterns: [{ tracks: tracks(0.2) }, { tracks: tracks(0.9) }],
+      song: [{}, { pattern: 'pat2' }],
+    }),
+  );
+  const render = (arm: (player: Player) => number, chunk = 4096) => {
+    const player = new Player(RATE, RENDER_SEED, RENDER_QUALITY);
+    player.stage(document, 1);
+    const frames = arm(player);
+    const left = new Float32Array(frames);
+    for (let at = 0; at < frames; at += chunk) {
+      const count = Math.min(chunk, frames - at);
+      player.render(left.subarray(at, at + count), new Float32Array(count), count);
+    }
+    return left;
+  };
+  const apart = (one: Float32Array, other: Float32Array) => loudest(one.map((x, n) => x - other[n]));
+  const song = render((player) => player.armSong());
+  const stems = [0, 1].map((place) => render((player) => player.armStem(null, place)));
+  expect(loudest(song, 4 * BEAT)).toBeGreaterThan(0.05);
+  expect(
+    apart(
+      render((player) => player.armSong(), 77),
+      song,
+    ),
+  ).toBe(0);
+  expect(
+    apart(
+      song,
+      stems[0].map((x, n) => x + stems[1][n]),
+    ),
+  ).toBeLessThan(1e-6);
+  for (const [pass, pattern] of (['pat1', 'pat2'] as const).entries()) {
+    const part = (sound: Float32Array) => sound.subarray(pass * 4 * BEAT, (pass + 1) * 4 * BEAT);
+    expect(
+      apart(
+        render((player) => player.armPattern(pattern, null)),
+        part(song),
+      ),
+    ).toBe(0);
+    expect(
+      apart(
+        render((player) => player.armPattern(pattern, 'pad1')),
+        part(stems[0]),
+      ),
+    ).toBe(0);
+  }
 });

@@ -2,7 +2,7 @@
  * One track of a kit while it sounds: its knobs as lanes and modulators move them, its voices, its strip. It renders up
  * to any frame of a block, so that a note starts exactly where it should and no other track notices.
  */
-import { OSC_TYPE_IDS, PAD_TYPE_IDS, type VoiceOverride } from '../../vocabulary/index';
+import { type Lane, OSC_TYPE_IDS, PAD_TYPE_IDS, type VoiceOverride } from '../../vocabulary/index';
 import { lighten } from './allocation';
 import { Dials } from './dials';
 import type { KitChain } from './effects/kit_chain';
@@ -131,7 +131,7 @@ export class Track {
     else {
       const { lanes } = this.dials;
       this.dials = new Dials(program, this.stage.rate);
-      this.dials.setLanes(lanes);
+      this.dials.setLanes(lanes.list);
     }
     this.program = program;
     this.mods.adopt(program.mods);
@@ -340,17 +340,36 @@ export class Track {
     const { routeSlots, routeInVoice } = mods.program;
     for (let route = 0; route < routeSlots.length; route++) {
       if (routeInVoice[route] === 1) continue;
-      const slot = routeSlots[route];
-      moving[slot] = dials.values[slot];
-      travel[0] = 0;
-      mods.addTravel(route, null, travel, 0);
-      if (slot < SLOT_COUNT) move(moving, slot, travel, 0);
-      else {
-        const max = controllerMax(this.program.controllers[slot - SLOT_COUNT]);
-        moving[slot] = Math.min(max, Math.max(0, moving[slot] + travel[0] * max));
-      }
+      moving[routeSlots[route]] = dials.values[routeSlots[route]];
+      this.moveRoute(route);
     }
     this.version++;
+  }
+
+  private moveRoute(route: number): void {
+    const { moving, mods } = this;
+    const slot = mods.program.routeSlots[route];
+    travel[0] = 0;
+    mods.addTravel(route, null, travel, 0);
+    if (slot < SLOT_COUNT) move(moving, slot, travel, 0);
+    else {
+      const max = controllerMax(this.program.controllers[slot - SLOT_COUNT]);
+      moving[slot] = Math.min(max, Math.max(0, moving[slot] + travel[0] * max));
+    }
+  }
+
+  /** A value as these lanes have it on that beat, moved by the modulators as they are now. */
+  valueUnder(lanes: readonly Lane[], slot: number, beat: number): number {
+    const { dials, moving, mods } = this;
+    const value = dials.valueUnder(lanes, slot, beat);
+    const route = this.values === moving ? mods.program.routeSlots.indexOf(slot) : -1;
+    if (route < 0 || mods.program.routeInVoice[route] === 1) return value;
+    const before = moving[slot];
+    moving[slot] = value;
+    this.moveRoute(route);
+    const moved = moving[slot];
+    moving[slot] = before;
+    return moved;
   }
 
   /**

@@ -27,8 +27,8 @@ interface OpenNote {
   played: boolean;
 }
 
-/** Reads a value as lanes and modulators leave it. */
-export type ArpReader = (name: ArpValueName, stored: number) => number;
+/** Reads a value as lanes and modulators leave it at a frame. */
+export type ArpReader = (name: ArpValueName, stored: number, frame: number) => number;
 
 export class Arpeggiator {
   lens: Lens;
@@ -44,6 +44,8 @@ export class Arpeggiator {
   private part = 0;
   /** Moment from which it has run on the grid: the first tick may come late, but not before. */
   private joined = 0;
+  /** The frame at which its settings are read. */
+  private at = 0;
   private ticks = 0;
   private step = 0;
   private readonly least: number;
@@ -165,7 +167,7 @@ export class Arpeggiator {
 
   private value(name: ArpValueName): number {
     const stored = this.settings.values[name];
-    return this.settings.own?.has(name) ? stored : this.read(name, stored);
+    return this.settings.own?.has(name) ? stored : this.read(name, stored, this.at);
   }
 
   private whole(name: ArpValueName): number {
@@ -184,6 +186,7 @@ export class Arpeggiator {
   /** Within the first quarter of a tick it still sounds, late; after that the next one is waited for. */
   private join(frame: number): void {
     const { steps, swing, cellBeats } = this.score!;
+    this.at = frameOf(frame);
     const parts = this.rateParts();
     const at = cellPlace(this.clock!.beatAt(frame) / cellBeats, steps, swing) * PARTS;
     const tick = Math.floor(at / parts + 1e-6);
@@ -195,6 +198,7 @@ export class Arpeggiator {
 
   private tick(): void {
     const frame = this.next;
+    this.at = frameOf(frame);
     this.forget(frame, false);
     this.hits = 0;
     if (this.open.length === 0) {

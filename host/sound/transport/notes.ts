@@ -8,8 +8,8 @@ import { edgeOf, frameOf } from './clock';
 /** Whatever takes the events: the sound core, or nobody while there is no audio thread. */
 export interface Sink {
   post(...event: Parameters<EventQueue['post']>): unknown;
-  /** A track's parameter as it sounds now, no number for an unknown one: some are played by the sequencer alone. */
-  value?(track: number, param: number): number;
+  /** A track's parameter as it will sound at a frame, no number for an unknown one: some only the sequencer plays. */
+  value?(track: number, param: number, frame: number): number;
 }
 
 export const SILENCE: Sink = { post() {} };

@@ -281,7 +281,7 @@ export class Sequencer {
     let arp = this.arps.get(track.number);
     if (!arp) {
       arp = new Arpeggiator(track, this.notes, track.arp, lens, this.rate, () => this.seed);
-      arp.read = (name, stored) => this.arpValue(track.number, name, stored);
+      arp.read = (name, stored, frame) => this.arpValue(track.number, name, stored, frame);
       this.arps.set(track.number, arp);
       this.sortArps();
     }
@@ -289,8 +289,8 @@ export class Sequencer {
   }
 
   /** An arpeggiator's setting as knobs, lanes and modulators leave it; the core moves them all. */
-  private arpValue(track: number, name: ArpValueName, stored: number): number {
-    const heard = this.sink.value?.(track, PARAM_IDS[`arp${name}`]) ?? Number.NaN;
+  private arpValue(track: number, name: ArpValueName, stored: number, frame: number): number {
+    const heard = this.sink.value?.(track, PARAM_IDS[`arp${name}`], frame) ?? Number.NaN;
     return Number.isNaN(heard) ? stored : heldArpValue(name, heard);
   }
 }

@@ -27,6 +27,9 @@ import { Sequencer, type Span } from './sequencer';
 import { afterPattern, afterRow, type Follower, patternOf, placeOfRow, rowTempo, viewedPattern } from './song';
 import { type Lens, pitchLens } from './track';
 
+/** So long before its end a pass tells where the music will go on. */
+const TURN_SECONDS = 0.01;
+
 /** A stretch of the music at one tempo. */
 export interface Pass {
   /** The exact moment at which it begins, and the frame behind its last. */
@@ -405,8 +408,27 @@ export class Transport {
     this.sequencer.playLoose(this.now, edge);
     this.hands.advance(edge);
     this.notes.flush(to);
+    if (this.place) this.announce(this.place, edge - frames, edge);
     this.now = to;
     if (this.place) this.confirmed = true;
+  }
+
+  /** Tells the core a little ahead that the music will go on elsewhere in the same kit: lanes take their time to get there. */
+  private announce(place: Place, from: number, to: number): void {
+    const moment = this.clock.frameAt(place.end) - TURN_SECONDS * this.rate;
+    if (this.starting || moment < from || moment >= to) return;
+    const next = this.follower();
+    if (next.kind === 'again' && !place.row) return;
+    const row = next.kind === 'row' ? next.row : next.kind === 'again' ? place.row : null;
+    const pattern = patternOf(this.project, next.kind === 'pattern' ? next.pattern : (row?.pattern ?? null));
+    if (!pattern || pattern.kitId !== place.pattern.kitId) return;
+    const goesOn = next.kind === 'again' && pattern.id === place.pattern.id;
+    const beat = goesOn ? place.nextFrom : new Place(pattern, row, 0, 0, 0, this.exact).from;
+    if (goesOn && beat === place.end) return;
+    const frame = frameOf(moment);
+    const frames = frameOf(this.clock.frameAt(place.end)) - frame;
+    const lanes = this.project?.lanes[pattern.id] ?? null;
+    this.sink.post(frame, EVENT.turn, idToWire(pattern.kitId), frames, beat, 0, 0, 0, lanes);
   }
 
   private begin(): void {
