@@ -76,8 +76,7 @@ export class AppManageLists {
       if (!id) return;
       const mine = ++moves;
       onMove({ id, before: idAt(to + 1) });
-      // The change that is reconciled next may be an older one. A pull that begins then has this one too.
-      this._afterStoreReconcile(() => this._refreshFromStore(() => redraw(mine)));
+      this._afterStoreReconcile(() => redraw(mine));
     };
     const pick = (place: number) => {
       const id = idAt(place);

@@ -28,8 +28,15 @@ export class AppReconcile {
     });
   }
 
-  /** Draws what has landed since the last time, whichever pull brought it. */
   _reconcile(this: PelmatraApp): void {
+    this._drawLanded();
+    const ready = this._reconcileOnce.filter(({ asked }) => asked < this._refreshLanded);
+    this._reconcileOnce = this._reconcileOnce.filter((once) => !ready.includes(once));
+    toEach(ready, ({ run }) => run());
+  }
+
+  /** Draws what has landed since the last time, whichever pull brought it. */
+  _drawLanded(this: PelmatraApp): void {
     const landed = this._viewsSinceReconcile;
     if (landed.size === 0 && this._snapGen === this._lastReconciledGen) return;
     this._lastReconciledGen = this._snapGen;
@@ -38,9 +45,6 @@ export class AppReconcile {
     this._reconcileView(landed.size > 0 ? landed : null);
     // No playhead frame comes while stopped, yet an edit may move where the song is parked.
     if (!this.playing && (this.songPlayMode || this.activeView === 'song')) this._pullTransport();
-    const callbacks = this._reconcileOnce;
-    this._reconcileOnce = [];
-    toEach(callbacks, (run) => run());
   }
 
   /** Repaints what these views feed; all there is for null. */
@@ -83,9 +87,13 @@ export class AppReconcile {
     }
   }
 
-  /** Runs once, after the next reconcile that draws. */
+  /**
+   * Runs once, when all that was sent until now has been drawn. A pull already under way may have read the store before
+   * that, and an older one may have brought everything, so that nothing is left to draw.
+   */
   _afterStoreReconcile(this: PelmatraApp, run: () => void): void {
-    this._reconcileOnce.push(run);
+    this._reconcileOnce.push({ run, asked: this._refreshesBegun });
+    this._onStoreChanged();
   }
 
   /** Draws now, and again when the edit just sent has landed. */

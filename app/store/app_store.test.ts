@@ -9,6 +9,7 @@ import './app_queued_edits';
 import './app_reconcile';
 import './app_store';
 import './app_undo';
+import { chance } from '../../tests/fixtures/random_edits';
 import type { PatternId, TrackId } from '../../vocabulary';
 import { storeFields } from './fields';
 import { type Slice, sliceDiff } from './undo_diff';
@@ -25,6 +26,11 @@ class LateEngine {
   put(view: string, data: unknown): void {
     this.gen += 1;
     this.views.set(view, { gen: this.gen, data });
+  }
+  /** When a view last moved, as far as was known at generation `upTo`. */
+  genOf(view: string, upTo: number): number {
+    const { gen } = this.views.get(view) ?? { gen: 0 };
+    return gen <= upTo ? gen : 0;
   }
   /** Takes the next call and answers it. */
   answer(): boolean {
@@ -211,6 +217,78 @@ test('a reconcile that overtakes another pull draws what that pull brings, and o
   settle();
   expect(painted).toEqual([[1]]);
   expect(seen).toEqual([true]);
+});
+
+test('what waits for an edit is not drawn behind a pull that was under way before it', () => {
+  const seen: unknown[] = [];
+  engine.put('steps:pat1', stepsView(cells(0, 7)));
+  view._onStoreChanged();
+  for (const run of frames.splice(0)) run();
+  engine.answer();
+  view._emitTrackEdit('setKitParam', 'pad1', { name: 'gain', value: 0.9 });
+  view._afterStoreReconcile(() => seen.push(gain()));
+  settle();
+  expect(seen).toEqual([0.9]);
+});
+
+test.each([0, 1, 2, 3])('what waits for another pattern has it, %i answers into an older pull', (answers) => {
+  const seen: unknown[] = [];
+  engine.put('automation:pat2', { pad8: [{ id: 'lane1' }] });
+  view._onStoreChanged();
+  for (const run of frames.splice(0)) run();
+  for (let i = 0; i < answers; i++) engine.answer();
+  view._holdViewPattern('pat2');
+  view._registerCurrentSlotViews();
+  view._afterStoreReconcile(() => seen.push(view._lanesOf(view._curSlot, 0)?.length));
+  settle();
+  expect(seen).toEqual([1]);
+});
+
+test('whatever waits runs once, with everything as new as when it was asked for', () => {
+  const random = chance(20);
+  const pick = (count: number) => Math.floor(random() * count);
+  const left = vi.spyOn(view, '_unregisterSnapshotView');
+  let late = 0;
+  for (let turn = 0; turn < 3000; turn++) {
+    const acts = [
+      () => engine.answer(),
+      () => engine.answer(),
+      () => engine.answer(),
+      () => {
+        for (const run of frames.splice(0)) run();
+      },
+      () => view._refreshFromStore(),
+      () => engine.put(`steps:pat${1 + pick(2)}`, stepsView(cells(turn % 16))),
+      () => engine.put('automation:pat2', {}),
+      () => {
+        // The shown pattern was deleted, or came back.
+        const left = meta([head('pat1', 'kit1'), head('pat2', 'kit2')].slice(pick(2)));
+        engine.put('meta', left);
+        view._onStoreChanged();
+      },
+      () => {
+        view._holdViewPattern(view._snapMeta().slots[0].id);
+        view._registerCurrentSlotViews();
+        view._refreshFromStore();
+      },
+      () => {
+        const { gen } = engine;
+        const shown = ['meta', ...(view._slotViewNames ?? [])].map(String);
+        const before = left.mock.calls.length;
+        late += 1;
+        view._afterStoreReconcile(() => {
+          late -= 1;
+          const since = left.mock.calls.slice(before).map(String);
+          for (const name of shown.filter((one) => !since.includes(one))) {
+            expect(view._snapCache.get(name)?.gen ?? -1, name).toBeGreaterThanOrEqual(engine.genOf(name, gen));
+          }
+        });
+      },
+    ];
+    acts[pick(acts.length)]();
+  }
+  settle();
+  expect(late).toBe(0);
 });
 
 test('a row patched on the way hides no change that all rows share', () => {

@@ -40,6 +40,11 @@ export class AppStore {
 
   /** Pulls what moved. Readers see the new data inside `done`, never before. */
   _refreshFromStore(this: PelmatraApp, done?: (changed: boolean) => void): void {
+    const refresh = ++this._refreshesBegun;
+    const landed = (changed: boolean) => {
+      this._refreshLanded = Math.max(this._refreshLanded, refresh);
+      done?.(changed);
+    };
     this._pollSnapshots((changed) => {
       if (changed) this._followNewSnapshots();
       // These read views that never count as a change.
@@ -53,13 +58,13 @@ export class AppStore {
       if (newKits) this._kitsArr = null;
       if (newPattern) this._dropComposedSlots();
       if (!newKits && !newPattern) {
-        done?.(changed);
+        landed(changed);
         return;
       }
       this._pollSnapshots((more) => {
         // A kit's tracks may only now be known.
         if (more) this._ensurePadState();
-        done?.(changed || more);
+        landed(changed || more);
       });
     });
   }
@@ -191,11 +196,11 @@ export class AppStore {
     for (const view of names) this._registerSnapshotView(view);
   }
 
-  /** Whether the shown pattern's views had to be registered anew. */
+  /** Points the pattern's views at the shown one. Whether one has yet to land, as with the kits. */
   _reconcileSlotViews(this: PelmatraApp): boolean {
-    if (!this._slotViewNames || this._slotViewNames[0] === this._patternView('steps', this._viewPattern)) return false;
-    this._registerCurrentSlotViews();
-    return true;
+    if (!this._slotViewNames) return false;
+    if (this._slotViewNames[0] !== this._patternView('steps', this._viewPattern)) this._registerCurrentSlotViews();
+    return this._slotViewNames.some((view) => view !== null && !this._snapCache.has(view));
   }
 
   /**

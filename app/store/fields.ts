@@ -49,7 +49,11 @@ export interface StoreFields {
   _storeListenerRegistered: boolean;
   _reconcilePending: boolean;
   _lastReconciledGen: number | null;
-  _reconcileOnce: (() => void)[];
+  /** Counts of the refreshes: how many have begun, and the newest that has landed. */
+  _refreshesBegun: number;
+  _refreshLanded: number;
+  /** What waits for a refresh that began after it was asked for. */
+  _reconcileOnce: { readonly run: () => void; readonly asked: number }[];
 
   _pendingCheckpoint: boolean;
   _undoFlash: UndoFlash | null;
@@ -88,6 +92,8 @@ export function storeFields(): StoreFields {
     _storeListenerRegistered: false,
     _reconcilePending: false,
     _lastReconciledGen: null,
+    _refreshesBegun: 0,
+    _refreshLanded: 0,
     _reconcileOnce: [],
     _pendingCheckpoint: false,
     _undoFlash: null,

@@ -97,3 +97,43 @@ test('an undo or redo that takes the last track away leaves a panel that works',
   await expect.poll(() => page.locator('#sidebar .sb-tab-btn').allTextContents()).toContain('Pattern');
   expect(await page.locator('#sidebar .sb-tab-btn').first().isVisible()).toBe(true);
 });
+
+test('an undo back into another pattern shows at once what automation owns there, however late the engine is', async () => {
+  const { page, fingers, late } = await openGrid('laptop', 16);
+  const [first, second] = await page.evaluate(async () => {
+    const send = (edit: object) => new Promise((done) => app.engine.applyEdit(JSON.stringify(edit), done));
+    const [pattern, track] = [app._viewPattern, app._trackIdAt(0)!];
+    const point = { t: 0, v: 0.5, b: 0 };
+    const lane = { target: 'gain', stepCount: 16, lengthBeats: 4, snapToSteps: true, points: [point] };
+    await send({ op: 'addLane', slot: pattern, pad: track, lane });
+    await send({ op: 'addSongPattern', name: 'Other' });
+    await app._refreshed();
+    const other = app._snapMeta().slots.at(-1)!.id;
+    app._navigateToSlot(app._patternPos(pattern));
+    app._padSidebarTabByTrack.set(track, 'voice');
+    app._selectPad(track);
+    return [pattern, other];
+  });
+  const locked = page.locator('.knob-lane-locked:has(.knob-label:text-is("Level"))');
+  for (const lag of [20, 250]) {
+    await late(0);
+    await page.evaluate(
+      async ([from, to]) => {
+        const track = app._trackIdAt(0)!;
+        app._navigateToSlot(app._patternPos(from));
+        app._pushUndo();
+        app._emitTrackEdit('setKitPadName', track, { name: `Take ${performance.now()}` });
+        app._navigateToSlot(app._patternPos(to));
+        app._selectPad(track);
+        await app._refreshed();
+      },
+      [first, second] as const,
+    );
+    await drawn(page);
+    expect(await locked.count()).toBe(0);
+    await late(lag);
+    await fingers.tap(page.locator('#undo-btn'));
+    await expect.poll(() => page.evaluate(() => app._viewPattern)).toBe(first);
+    await expect.poll(() => locked.count(), { message: `${lag} ms late` }).toBe(1);
+  }
+});
