@@ -106,6 +106,8 @@ export class Knob<V = number> {
   private readonly turned: SVGPathElement;
   private readonly caption: HTMLElement;
   private readonly readout: HTMLElement;
+  /** Where the lit arc begins: at the left end, or in the middle where that is the value's zero. */
+  private readonly origin: 0 | 0.5;
 
   private format: KnobOptions<V>['format'];
   private recordArmed: (() => boolean) | null = null;
@@ -137,6 +139,7 @@ export class Knob<V = number> {
     this.caption = caption as HTMLElement;
     this.readout = readout as HTMLElement;
     caption.textContent = label;
+    this.origin = Math.abs(this._valueToNorm(0) - 0.5) < 1e-6 ? 0.5 : 0;
 
     this.value = value;
     this.setValue(value as KnobValue);
@@ -227,7 +230,9 @@ export class Knob<V = number> {
   _draw(): void {
     const position = this._position();
     this.pointer.setAttribute('transform', `rotate(${(135 + 270 * position).toFixed(1)} 19 19)`);
-    this.turned.setAttribute('stroke-dasharray', `${position.toFixed(4)} 2`);
+    const from = Math.min(position, this.origin);
+    const length = Math.abs(position - this.origin);
+    this.turned.setAttribute('stroke-dasharray', `0 ${from.toFixed(4)} ${length.toFixed(4)} 2`);
     this.readout.textContent = this._readoutText();
   }
 
