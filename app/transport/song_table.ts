@@ -72,7 +72,10 @@ export function songTracksLabel({ count, off }: { readonly count: number; readon
 
 /** The cells of one row, by column. */
 export function songCells(row: HTMLElement): Readonly<Record<ColumnKey, HTMLElement>> {
-  const cells = SONG_COLUMNS.map(({ key, cell }) => [key, createEl('div', { class: `song-cell ${cell}` }, row)]);
+  const cells = SONG_COLUMNS.map(({ key, label, cell }) => [
+    key,
+    createEl('div', { class: `song-cell ${cell}`, 'data-name': label }, row),
+  ]);
   return Object.fromEntries(cells);
 }
 
