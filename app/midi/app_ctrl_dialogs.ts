@@ -130,13 +130,13 @@ function fillCcDialog(box: HTMLElement, close: () => void, host: CcDialogHost): 
   name.setAttribute('aria-label', 'Name');
   name.classList.add('cc-dialog-title');
   box.append(name);
-  const numberField = (value: number, label: string) => {
+  const numberField = (value: number) => {
     const field = createNumberField(String(value), { min: 0, max: ctrlKind(scale).wireMax, step: 1 });
     field.inputMode = 'numeric';
-    field.setAttribute('aria-label', label);
     return field;
   };
-  const value = numberField(clampTo(control.value, open.lo, open.hi), 'Value');
+  const value = numberField(clampTo(control.value, open.lo, open.hi));
+  value.ariaLabel = 'Value';
   setFieldBounds(value, { min: open.lo, max: open.hi, step: 1 });
   addDialogRow(box, 'Value').append(value);
 
@@ -159,8 +159,10 @@ function fillCcDialog(box: HTMLElement, close: () => void, host: CcDialogHost): 
   const out = mkRow('Out', true, host.outLearns, { kind: storedKind, address: control.ccNum });
 
   const range = addDialogRow(box, 'Range');
-  const low = numberField(open.lo, 'Range from');
-  const high = numberField(open.hi, 'Range to');
+  const low = numberField(open.lo);
+  const high = numberField(open.hi);
+  low.ariaLabel = 'Range from';
+  high.ariaLabel = 'Range to';
   range.append(low, high);
   const curve = createSelect(
     'knob-dialog-input',

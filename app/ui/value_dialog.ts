@@ -286,18 +286,19 @@ function addShaping(box: HTMLElement, cc: CcConfig, stored: CcMapping | null): S
   );
 
   const windowRow = addDialogRow(box, 'Range');
-  const percentField = (value: number | string, name: string) => {
+  const percentField = (value: number | string) => {
     const text = String(Math.round(Number(value)));
     const field = createNumberField(text, { min: 0, max: 100, step: 1 });
     field.inputMode = 'numeric';
     field.classList.add('ctrl-inrange-input');
-    field.setAttribute('aria-label', name);
     windowRow.append(field);
     textEl('span', 'cc-dialog-unit', '%', windowRow);
     return field;
   };
-  const low = percentField(stored?.inMin ?? 0, 'Range from');
-  const high = percentField(stored?.inMax ?? 100, 'Range to');
+  const low = percentField(stored?.inMin ?? 0);
+  const high = percentField(stored?.inMax ?? 100);
+  low.ariaLabel = 'Range from';
+  high.ariaLabel = 'Range to';
 
   const curveRow = addDialogRow(box, 'Curve');
   const curves = CTRL_CURVES.map((id) => [id, CTRL_CURVE_LABELS[id]] as const);

@@ -5,6 +5,9 @@ import { expect, test } from 'vitest';
 const root = join(import.meta.dirname, '../..');
 const textOf = (path: string) => readFileSync(join(root, path), 'utf8');
 
+/** What is only read out to those who cannot see it. */
+const READ_OUT = /(?:\bariaLabel = |'aria-label'[:,] )(?:'[^']*'|`[^`]*`)/g;
+
 /** All that the app can write on the screen: the texts in its code and its page. */
 function onScreen(): string {
   const sources = ['app', 'vocabulary', 'host/engine/calls'].flatMap((room) =>
@@ -12,7 +15,7 @@ function onScreen(): string {
       .filter((path) => path.endsWith('.ts') && !path.endsWith('.test.ts'))
       .map((path) => textOf(join(room, path))),
   );
-  return [...sources, textOf('index.html')].join('\n');
+  return [...sources, textOf('index.html')].join('\n').replace(READ_OUT, '');
 }
 
 test('the guide calls every control by the words that stand on it', () => {
