@@ -13,9 +13,14 @@ declare global {
 const STYLE = `
   :host { display: inline-flex; align-items: center; min-width: 0; cursor: pointer; }
   :host([disabled]) { opacity: 0.5; pointer-events: none; }
-  .sel-btn-label { flex: 1; min-width: 0; overflow: hidden; white-space: nowrap; text-overflow: ellipsis; }
+  .sel-btn-label { flex: 1; display: flex; min-width: 0; white-space: pre; }
+  .sel-btn-label > :first-child { min-width: 0; overflow: hidden; text-overflow: ellipsis; }
+  .sel-btn-label > :last-child { flex: none; }
   .sel-btn-marker { flex: none; margin-left: 0.25em; opacity: 0.7; }
 `;
+
+/** The last word tells one choice from the next: "Low-pass 12dB", "Low-pass Ladder". Where room is short it stays. */
+const LAST_WORD = /\s[^\s()]{1,7}$/;
 
 /** Read once, for the dozens of selects of a form. */
 let look: CSSStyleSheet | null = null;
@@ -49,6 +54,7 @@ export class SelectButton extends PageElement {
     const shadow = this.attachShadow({ mode: 'open' });
     shadow.adoptedStyleSheets = [(look ??= sheetOf(STYLE))];
     this.labelPart = createEl('span', { class: 'sel-btn-label' }, shadow);
+    this.labelPart.append(createEl('span'), createEl('span'));
     createEl('span', { class: 'sel-btn-marker', 'aria-hidden': 'true' }, shadow).textContent = '▾';
     this.addEventListener('click', () => this._openDialog());
     this.addEventListener('keydown', (event) => {
@@ -148,7 +154,11 @@ export class SelectButton extends PageElement {
 
   private _drawLabel(): void {
     const { label } = this;
-    if (this.labelPart.textContent !== label) this.labelPart.textContent = label;
+    if (this.labelPart.textContent === label) return;
+    const end = LAST_WORD.exec(label)?.[0] ?? '';
+    const [start, tail] = this.labelPart.children;
+    start.textContent = label.slice(0, label.length - end.length);
+    tail.textContent = end;
   }
 
   private _pick(picked: HTMLOptionElement): void {
