@@ -19,8 +19,8 @@ import {
   targetPositionOf,
 } from '../../../vocabulary/index';
 import { EVENT } from '../events';
-import type { Clock } from './clock';
-import { cellPlace } from './grid';
+import { Clock, frameOf } from './clock';
+import { cellPlace, cellTime } from './grid';
 import type { Sink } from './notes';
 import type { Line, Sequencer } from './sequencer';
 
@@ -69,22 +69,28 @@ export interface RecordedLift {
 }
 export type Recorded = RecordedNote | RecordedLength | RecordedPoint | RecordedLift;
 
-/** What the recorder has to know of the run. */
-export interface Run {
+/** The music from one jump to the next: a pattern as it was entered, or a pass that begins where the last one did not end. */
+interface Visit {
   readonly pattern: PatternId;
-  /** Beat at which the pattern was entered, and whether a count-in led there. */
+  /** Beat and moment at which it began, and whether a count-in led there. */
   readonly top: number;
+  readonly moment: number;
   readonly countedIn: boolean;
+  /** Once it is over: its last beat, and what it was played by. Keys that are held longer go on counting by that. */
+  over: { readonly end: number; readonly clock: Clock; readonly lines: readonly Line[] } | null;
 }
 
-interface OpenNote {
+/** A key, from its press to its release. */
+interface Played {
+  readonly take: number;
   readonly track: TrackId;
   readonly note: number;
-  readonly take: number;
-  readonly pattern: PatternId;
-  /** In cells since the pattern was entered. */
-  readonly place: number;
-  readonly frame: number;
+  readonly velocity: number;
+  readonly moment: number;
+  /** The moment of its release, endless while it is held. */
+  until: number;
+  /** Where it was written; null while it waits for the pattern that it belongs to. */
+  home: { readonly visit: Visit; readonly line: Line; readonly place: number } | null;
 }
 
 interface Stroke {
@@ -108,6 +114,11 @@ function laneTarget(param: number): { readonly key: string; readonly range: Targ
   return target && !target.lockOnly ? { key: target.key, range: target } : null;
 }
 
+/** In cells since the pattern was entered. */
+function placeOf({ score: { steps, swing, cellBeats } }: Line, beat: number): number {
+  return cellPlace(beat / cellBeats, steps, swing);
+}
+
 export class Recorder {
   /** The record arm. */
   armed = false;
@@ -118,11 +129,13 @@ export class Recorder {
   compensation = 0;
   /** What is added for outside instruments. */
   deviceLatency = 0;
-  /** The transport's run, null while it is stopped. */
-  run: Run | null = null;
   placed: Recorded[] = [];
+  /** Where the music is, null while it stands still, and where it was before. */
+  private visit: Visit | null = null;
+  private before: Visit | null = null;
   private takes = 0;
-  private open: OpenNote[] = [];
+  /** Notes without a length or without a place. */
+  private open: Played[] = [];
   private readonly strokes = new Map<string, Stroke>();
   /** Who holds a parameter away from its lane: 1 a hand, 2 a stroke. */
   private readonly touches = new Map<string, number>();
@@ -132,71 +145,151 @@ export class Recorder {
     private readonly clock: Clock,
     private readonly sequencer: Sequencer,
     private readonly rate: number,
+    /** The beat at which the music will leave the place it is in, endless as long as it comes round. */
+    private readonly leavesAt: () => number,
   ) {}
+
+  // Where the music is
+
+  /** It starts, or after `leave` goes on elsewhere. */
+  enter(pattern: PatternId, top: number, moment: number, countedIn = false): void {
+    this.visit = { pattern, top, moment, countedIn, over: null };
+  }
+
+  /** It jumps at this moment. A take goes into the pattern that plays, so each stroke begins anew there. */
+  leave(moment: number): void {
+    const { visit } = this;
+    if (!visit) return;
+    const clock = new Clock(this.rate);
+    clock.copy(this.clock);
+    visit.over = { end: clock.beatAt(moment), clock, lines: this.sequencer.lines };
+    this.before = visit;
+    this.endStrokes(frameOf(moment));
+  }
+
+  /** A pass is over: what was played a little early has found the pattern it belongs to. */
+  settle(): void {
+    if (this.visit && this.open.some(({ home }) => !home)) this.writeWaiting(false);
+  }
+
+  /** It has stopped. */
+  rest(frame: number): void {
+    this.endAll(frame);
+    this.visit = null;
+    this.before = null;
+  }
+
+  // Notes
 
   private latency(): number {
     return this.outputLatency + this.compensation + this.deviceLatency;
   }
 
   noteOn(track: TrackId, note: number, velocity: number, lateMs: number, now: number): void {
-    const line = this.sequencer.lines.find((one) => one.track.id === track);
-    if (!this.run || !this.armed || !line) return;
+    if (!this.visit || !this.armed) return;
     const late = lateMs >= 0 && lateMs <= 250 ? lateMs : 0;
     const moment = now - this.latency() - (late * this.rate) / 1000;
-    const place = this.placeOf(line, moment);
-    if (place === null) return;
+    const take = ++this.takes;
+    const played: Played = { take, track, note, velocity, moment, until: Number.POSITIVE_INFINITY, home: null };
+    if (this.write(played, this.visit, false)) this.open.push(played);
+  }
+
+  private writeWaiting(isLast: boolean): void {
+    const { visit } = this;
+    this.open = this.open.filter((one) => {
+      if (one.home) return true;
+      this.write(one, visit!, isLast);
+      if (one.home && one.until < Number.POSITIVE_INFINITY) this.stamp(one);
+      return one.home && one.until === Number.POSITIVE_INFINITY;
+    });
+  }
+
+  /**
+   * Writes a note into the cell it falls in, or the next one when it is hardly early. Behind the last cell that is the first
+   * one of whatever comes next, and the note waits until that is known, unless `isLast` says that nothing comes. Answers
+   * false for a note that is only heard.
+   */
+  private write(one: Played, now: Visit, isLast: boolean): boolean {
+    const past = this.before !== null && one.moment < now.moment;
+    const visit = past ? this.before! : now;
+    const early = this.quantize ? 0.5 : 0.25;
+    const line = this.lineIn(visit, one.track);
+    const end = visit.over?.end ?? this.leavesAt();
+    if (line) {
+      const { steps, swing, cellBeats } = line.score;
+      const first = placeOf(line, visit.top);
+      const exact = placeOf(line, this.beatIn(visit, one.moment));
+      if (visit.countedIn && first - exact > 0.5) return false;
+      const place = Math.max(first, exact);
+      const at = Math.floor(place + early);
+      if (cellTime(at, steps, swing) * cellBeats < end - 1e-6) {
+        this.lay(one, visit, line, at, place - at);
+        return true;
+      }
+    }
+    const next = past ? this.lineIn(now, one.track) : undefined;
+    if (next) {
+      const first = placeOf(next, now.top);
+      const place = placeOf(next, this.beatIn(now, one.moment));
+      if (!line && first - place > early) return false;
+      const at = Math.floor(first + early);
+      this.lay(one, now, next, at, Math.max(-0.25, place - at));
+    } else if (line && (past || isLast)) {
+      const at = Math.ceil(placeOf(line, end) - 1e-6) - 1;
+      this.lay(one, visit, line, at, placeOf(line, this.beatIn(visit, one.moment)) - at);
+    }
+    return true;
+  }
+
+  private lineIn(visit: Visit, track: TrackId): Line | undefined {
+    return (visit.over?.lines ?? this.sequencer.lines).find((line) => line.track.id === track);
+  }
+
+  private beatIn(visit: Visit, moment: number): number {
+    return (visit.over?.clock ?? this.clock).beatAt(moment);
+  }
+
+  private lay(one: Played, visit: Visit, line: Line, at: number, offset: number): void {
     const { steps } = line.score;
-    // The cell it falls in, or the next one when it is hardly early.
-    const at = Math.floor(place + (this.quantize ? 0.5 : 0.25));
-    const position = this.quantize ? 0 : place - at;
+    const position = this.quantize ? 0 : offset;
     const loop = Math.floor(at / steps);
     const cell = at - loop * steps;
-    const take = ++this.takes;
-    const { pattern } = this.run;
-    this.placed.push({ kind: 'note', take, pattern, track, cell, position, note, velocity });
-    this.open.push({ track, note, take, pattern, place: at + position, frame: moment });
-    this.sequencer.keepQuiet(line, loop, cell, position, note);
+    const { take, track, note, velocity } = one;
+    one.home = { visit, line, place: at + position };
+    this.placed.push({ kind: 'note', take, pattern: visit.pattern, track, cell, position, note, velocity });
+    if (!visit.over) this.sequencer.keepQuiet(line, loop, cell, position, note);
   }
 
-  /** In cells since the pattern was entered; null for a note that a count-in only lets be heard. */
-  private placeOf(line: Line, moment: number): number | null {
-    const { steps, swing, cellBeats } = line.score;
-    const { top, countedIn } = this.run!;
-    const place = cellPlace(this.clock.beatAt(moment) / cellBeats, steps, swing);
-    const first = cellPlace(top / cellBeats, steps, swing);
-    if (place >= first) return place;
-    return countedIn && first - place > 0.5 ? null : first;
-  }
-
-  /** Stamps the length. A note that is not open is ignored. */
+  /** A note that is not held is ignored. */
   noteOff(track: TrackId, note: number, now: number): void {
-    const mine = (one: OpenNote) => one.track === track && one.note === note;
-    for (const one of this.open) if (mine(one)) this.stamp(one, now - this.latency());
-    this.open = this.open.filter((one) => !mine(one));
+    for (const one of this.open) if (one.track === track && one.note === note) this.end(one, now - this.latency());
+    this.open = this.open.filter(({ home, until }) => !home || until === Number.POSITIVE_INFINITY);
   }
 
-  private stamp(one: OpenNote, moment: number): void {
-    const line = this.sequencer.lines.find(({ track }) => track.id === one.track);
-    if (!line) return;
-    const { steps, swing, cellBeats } = line.score;
-    const here = this.run?.pattern === one.pattern;
-    const end = here ? cellPlace(this.clock.beatAt(moment) / cellBeats, steps, swing) : Number.NaN;
-    // Once the pattern has moved on, only the time that went by still tells.
-    const passed = (moment - one.frame) / this.clock.framesPerBeat / cellBeats;
-    const length = end > one.place ? end - one.place : passed;
-    this.placed.push({ kind: 'length', take: one.take, length: Math.min(steps, Math.max(0.01, length)) });
+  private end(one: Played, moment: number): void {
+    if (one.until < Number.POSITIVE_INFINITY) return;
+    one.until = moment;
+    if (one.home) this.stamp(one);
+  }
+
+  /** Its length counts in the cells and at the tempo of where it began. */
+  private stamp({ take, until, home }: Played): void {
+    const { visit, line, place } = home!;
+    const length = placeOf(line, this.beatIn(visit, until)) - place;
+    this.placed.push({ kind: 'length', take, length: Math.min(line.score.steps, Math.max(0.01, length)) });
   }
 
   point(project: Project, track: TrackId, param: number, value: number, now: number, controller = false): void {
     const line = this.sequencer.lines.find((one) => one.track.id === track);
-    if (!this.run || !line || !(this.armed || controller)) return;
+    const { visit } = this;
+    if (!visit || !line || !(this.armed || controller)) return;
     const key = `${track} ${param}`;
-    const stroke = this.strokes.get(key) ?? this.begin(project, line, param);
+    const stroke = this.strokes.get(key) ?? this.begin(project, visit, line, param);
     if (!stroke) return;
     if (!this.strokes.has(key)) this.touch(track, param, 2, true, now);
     this.strokes.set(key, stroke);
     const { lane, range, since, number, pattern } = stroke;
-    const beat = Math.max(this.run.top, this.clock.beatAt(now - this.latency()));
+    const beat = Math.max(visit.top, this.clock.beatAt(now - this.latency()));
     const t = Math.min(LANE_T_MAX, (beat - Math.floor(beat / lane.beats) * lane.beats) / lane.beats);
     const near = (0.01 * this.rate) / (lane.beats * this.clock.framesPerBeat);
     const v = targetPositionOf(range, value);
@@ -217,10 +310,9 @@ export class Recorder {
     stroke.since = t;
   }
 
-  private begin(project: Project, line: Line, param: number): Stroke | null {
+  private begin(project: Project, { pattern }: Visit, line: Line, param: number): Stroke | null {
     const target = laneTarget(param);
     if (!target) return null;
-    const { pattern } = this.run!;
     const lanes: readonly Lane[] = project.lanes[pattern]?.[line.track.id] ?? [];
     const all = AGGREGATE_TARGETS.filter(({ members }) => members.some((member) => member === target.key));
     const shared = all.find(({ key }) => lanes.some((lane) => lane.target === key));
@@ -250,16 +342,13 @@ export class Recorder {
 
   /** Ends the take. Notes still held keep the length they have reached. */
   endAll(now: number): void {
-    for (const key of [...this.strokes.keys()]) {
-      const [track, param] = key.split(' ');
-      this.endPoint(track as TrackId, Number(param), now);
-    }
-    for (const one of this.open) this.stamp(one, now - this.latency());
+    this.endStrokes(now);
+    for (const one of this.open) this.end(one, now - this.latency());
+    if (this.visit) this.writeWaiting(true);
     this.open = [];
   }
 
-  /** Another pattern plays from here on: a take goes into the playing one, and each stroke begins anew there. */
-  moved(now: number): void {
+  private endStrokes(now: number): void {
     for (const key of [...this.strokes.keys()]) {
       const [track, param] = key.split(' ');
       this.endPoint(track as TrackId, Number(param), now);

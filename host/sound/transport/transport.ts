@@ -97,7 +97,9 @@ export class Transport {
     this.outlet.beatAt = (frame) => (this.place ? this.place.played + this.clock.beatAt(frame) - this.place.from : 0);
     this.notes = new Notes(this.outlet);
     this.sequencer = new Sequencer(this.notes, sink, this.clock, rate);
-    this.recorder = new Recorder(sink, this.clock, this.sequencer, rate);
+    this.recorder = new Recorder(sink, this.clock, this.sequencer, rate, () =>
+      this.runsOn() ? Number.POSITIVE_INFINITY : this.place!.end,
+    );
     this.sequencer.runsOn = () => this.runsOn();
     this.metronome = new Metronome(rate);
     this.hands = new Hands(this);
@@ -295,7 +297,7 @@ export class Transport {
     else this.enter(pattern, null, first);
     if (led) this.nextClick = -timeSigNum;
     if (into > 0) this.skip(into, first);
-    this.recorder.run = { pattern: pattern.id, top: this.place!.from, countedIn: led };
+    this.recorder.enter(pattern.id, this.place!.from, first, led);
   }
 
   /** Begins so far into the row or pattern that has been entered. */
@@ -334,8 +336,7 @@ export class Transport {
     if (place.row) this.pointer = place.row.id;
     this.cue = null;
     this.queued = null;
-    this.recorder.endAll(frame);
-    this.recorder.run = null;
+    this.recorder.rest(frame);
     this.recorder.untouch(frame);
     this.sequencer.clearArps(false);
     this.notes.release(0, frame);
@@ -497,6 +498,7 @@ export class Transport {
       this.halt(moment);
       if (ended) this.pointer = null;
     }
+    this.recorder.settle();
     if (!located || !this.place) return;
     const length = this.place.end - this.place.from;
     this.skip(this.place.row ? located.into : located.beats % length, moment);
@@ -508,10 +510,12 @@ export class Transport {
       this.enter(pattern, place.row, moment, place.passes + 1);
       return;
     }
-    const { end } = place;
+    const leaps = place.nextFrom !== place.end;
+    if (leaps) this.recorder.leave(moment);
     place.repeat();
     this.clock.start(moment, place.from, this.clock.bpm);
-    if (place.from === end) return;
+    if (!leaps) return;
+    this.recorder.enter(place.pattern.id, place.from, moment);
     this.leap(place);
     this.tell(frameOf(moment));
   }
@@ -529,6 +533,7 @@ export class Transport {
   /** All tracks start at the top, or where the row says. */
   private enter(pattern: PatternHead, row: SongRow | null, moment: number, passes = 0): void {
     const before = this.place;
+    this.recorder.leave(moment);
     this.sequencer.leave(before && !before.row ? before.pattern : null, before ? this.span.from : 0);
     const entry = row?.id ?? pattern.id;
     this.sequencer.entered = (this.entries.get(entry) ?? 0) + 1;
@@ -546,10 +551,7 @@ export class Transport {
     const frame = frameOf(moment);
     this.takeKit(pattern.kitId, frame);
     this.load(frame);
-    if (this.recorder.run) {
-      this.recorder.moved(frame);
-      this.recorder.run = { pattern: pattern.id, top: place.from, countedIn: false };
-    }
+    if (before) this.recorder.enter(pattern.id, place.from, moment);
     this.tell(frame);
   }
 
