@@ -2,7 +2,14 @@ import { expect, test } from 'vitest';
 import { chance } from '../../../tests/fixtures/random_edits';
 import type { KitId, Project, TrackId } from '../../../vocabulary';
 import { apply, type Command } from '../../sound/transport/commands';
-import { Listener, type PatternSpec, project, RATE, type TrackSpec } from '../../sound/transport/fixture';
+import {
+  Listener,
+  type PatternSpec,
+  type ProjectSpec,
+  project,
+  RATE,
+  type TrackSpec,
+} from '../../sound/transport/fixture';
 import { type TakeStore, Takes } from '../../sound/transport/take';
 import { Ids } from './ids';
 import { withPlayedLength, withPlayedNote } from './recorded';
@@ -19,7 +26,7 @@ interface Key {
 
 /** Patterns that follow one another, on kits and at tempi of their own; some come round before they go on. */
 function chained(pick: (most: number) => number): Project {
-  const kits = { kit1: { pad1: {}, pad2: {} }, kit2: { pad3: {} } } as const;
+  const kits: NonNullable<ProjectSpec['kits']> = { kit1: { pad1: {}, pad2: {} }, kit2: { pad3: {} } };
   const count = 2 + pick(3);
   const patterns = Array.from({ length: count }, (_, at): PatternSpec => {
     const kitId: KitId = pick(3) ? 'kit1' : 'kit2';
