@@ -197,6 +197,39 @@ describe('controllers', () => {
     expect(desk.outcomes()).toEqual([{ name: 'paramReflect', fields: expect.objectContaining({ value: 4 }) }]);
   });
 
+  it('make one undo step of all they turn until somebody edits by hand', () => {
+    const { store, synth: pad } = desk;
+    const param = (name: string) => store.project.kits[store.project.patterns[0].kitId].pads[pad].params[name];
+    const depth = () => JSON.parse(store.snapshot('history')).data.undoDepth;
+    const byHand = (name: string, value: number) => {
+      store.checkpoint();
+      desk.edit('setKitParam', { pad, name, value });
+    };
+    desk.edit('addLfo', { pad, def: { target: 'gain' } });
+    const { id } = store.project.kits[store.project.patterns[0].kitId].pads[pad].lfos![0];
+    desk.edit('setPadCcMapEntry', { pad, key: `lfo:${id}:depth`, entry: { cc: 21, min: 0, max: 1 } });
+    const turn = (value: number) => {
+      desk.hear(KEYS, [0xb0, 21, value]);
+      desk.edit('setModField', { pad, mod: ['lfo', id], field: 'depth', value: value / 127 });
+      desk.edit('reflectKitParam', { pad, name: 'filterFreq', value: 100 + value });
+    };
+    byHand('gain', 0.5);
+    const before = depth();
+    turn(10);
+    turn(127);
+    expect(depth()).toBe(before + 1);
+    byHand('gain', 0.4);
+    turn(60);
+    expect(depth()).toBe(before + 3);
+    store.undo();
+    expect([param('gain'), param('filterFreq')]).toEqual([0.4, 227]);
+    store.undo();
+    expect([param('gain'), param('filterFreq')]).toEqual([0.5, 227]);
+    turn(20);
+    store.undo();
+    expect(param('gain')).toBe(0.5);
+  });
+
   it('turn the knobs of an instrument, pass through where there is none, and never return to their own device', async () => {
     desk.edit('addPadCcControl', {
       pad: desk.outside,

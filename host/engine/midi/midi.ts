@@ -37,7 +37,13 @@ export class Midi {
       () => this.desk,
       (departures) => door.tell('sendMidi', departures),
     );
-    this.receiver = new Receiver(road, this.sender, this.outcomes, () => this.scene());
+    this.receiver = new Receiver(
+      road,
+      this.sender,
+      this.outcomes,
+      () => this.scene(),
+      (...field) => store.turnsField(...field),
+    );
     this.master = new Master(road, this.outcomes, () => {
       const { pattern, songRow, fence } = playheadTrail(road.frame());
       return { ...this.desk, playing: pattern, inSong: songRow !== null, fence };

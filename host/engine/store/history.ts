@@ -12,6 +12,8 @@ export class History {
   private readonly undos: Project[] = [];
   private redos: Project[] = [];
   private marked = false;
+  /** The newest entry is what controllers have turned since the last edit by hand. */
+  private turning = false;
 
   get undoDepth(): number {
     return this.undos.length;
@@ -19,6 +21,11 @@ export class History {
 
   get redoDepth(): number {
     return this.redos.length;
+  }
+
+  /** Whether the next edit by hand begins an entry. */
+  get waits(): boolean {
+    return this.marked;
   }
 
   /** The next change that gives another tree begins an entry; without a mark it joins the newest. */
@@ -32,8 +39,24 @@ export class History {
     else if (!onlyCursor(before, after)) this.redos = [];
   }
 
+  /** A controller has turned something: all of that is one entry. A mark that waits is for the hand's own edit. */
+  turn(before: Project, after: Project, remembered: () => Project): void {
+    if (before === after) return;
+    const { marked } = this;
+    if (this.turning) this.redos = [];
+    else this.enter(remembered());
+    this.marked = marked;
+    this.turning = true;
+  }
+
+  /** What controllers turn from here on is another entry. */
+  letGo(): void {
+    this.turning = false;
+  }
+
   enter(tree: Project): void {
     this.marked = false;
+    this.turning = false;
     this.redos = [];
     this.undos.push(tree);
     if (this.undos.length > DEPTH) this.undos.shift();
@@ -52,6 +75,7 @@ export class History {
     this.undos.length = 0;
     this.redos = [];
     this.marked = false;
+    this.turning = false;
   }
 
   private step(from: Project[], to: Project[], now: Project): Project | undefined {
@@ -59,6 +83,7 @@ export class History {
     if (!tree) return undefined;
     to.push(now);
     this.marked = false;
+    this.turning = false;
     return tree;
   }
 }

@@ -48,6 +48,8 @@ export class ProjectStore {
   private readonly listeners: ((change: Change) => void)[] = [];
   private session: PreviewSession | null = null;
   private noted: ProjectStore['asked'] | null = null;
+  /** Fields of modulators that a controller has turned since a hand last did. */
+  private readonly turnedFields = new Set<string>();
   private rig: Rig = RIG_DEFAULTS;
 
   get installed(): boolean {
@@ -87,10 +89,16 @@ export class ProjectStore {
   }
 
   /** The one way in. Every change takes the next generation, and `own` views are stamped whether they moved or not. */
-  change(next: Project, own: readonly string[], origin: Origin): number {
+  change(next: Project, own: readonly string[], origin: Origin, turned = false): number {
     const before = this.project;
     const savedBefore = this.settled;
-    if (origin.kind === 'edit' || origin.kind === 'reflect' || origin.kind === 'record' || origin.kind === 'import') {
+    if (turned) this.history.turn(before, next, () => savedBefore);
+    else if (
+      origin.kind === 'edit' ||
+      origin.kind === 'reflect' ||
+      origin.kind === 'record' ||
+      origin.kind === 'import'
+    ) {
       this.history.note(before, next, () => savedBefore);
     }
     this.project = next;
@@ -117,8 +125,22 @@ export class ProjectStore {
     return this.attempt(() => {
       const own = operation.own(this.project, edit);
       const next = operation.operate(this.project, edit, this.desk);
-      return this.change(next, [own], originOf(this.project, fields));
+      return this.change(next, [own], originOf(this.project, fields), this.isTurned(fields));
     });
+  }
+
+  /** A controller turns a field of a modulator. The edit that follows looks like one by hand. */
+  turnsField(track: TrackId, mod: number, field: string): void {
+    this.turnedFields.add(`${track} ${mod} ${field}`);
+  }
+
+  /** Whether an edit says what a controller has done. */
+  private isTurned(fields: Raw): boolean {
+    if (fields.op === 'upsertPadCcControl') return fields.create === undefined;
+    if (fields.op !== 'setModField') return String(fields.op).startsWith('reflect');
+    const key = `${fields.pad} ${(fields.mod as Raw)[1]} ${fields.field}`;
+    if (this.history.waits) this.turnedFields.delete(key);
+    return this.turnedFields.has(key);
   }
 
   checkpoint(): void {
@@ -239,19 +261,19 @@ export class ProjectStore {
 
   /**
    * Points of a stroke. `change` gets the lane's points as they are now, and the lane, which may drive the parameter
-   * together with others. A controller's stroke begins with an entry; an on-screen knob has marked its own.
+   * together with others. A controller's stroke `begins` with an entry; an on-screen knob has marked its own.
    */
   recordLanePoints(
     pattern: PatternId,
     track: TrackId,
     target: string,
     change: (points: readonly CurvePoint[], lane: Lane) => readonly LoosePoint[],
-    ownEntry = false,
+    controller: 'begins' | 'goesOn' | null = null,
   ): number {
     return this.attempt(() => {
       const next = withStroke(this.project, pattern, track, target, change, this.desk);
-      const own = [`automation:${pattern}`];
-      return ownEntry ? this.enter(next, own, { kind: 'record' }) : this.change(next, own, { kind: 'record' });
+      if (controller === 'begins') this.history.letGo();
+      return this.change(next, [`automation:${pattern}`], { kind: 'record' }, controller !== null);
     });
   }
 

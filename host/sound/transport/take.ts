@@ -30,7 +30,7 @@ export interface TakeStore {
     track: TrackId,
     target: string,
     change: (points: readonly CurvePoint[]) => readonly CurvePoint[],
-    ownEntry: boolean,
+    controller: 'begins' | 'goesOn' | null,
   ): number;
 }
 
@@ -80,7 +80,8 @@ export class Takes {
       if (first) first.latest = one;
       return layPoint(old, one, first !== undefined);
     };
-    const changed = store.recordLanePoints(pattern, track, target, lay, one.controller && since === null) > 0;
+    const controller = !one.controller ? null : since === null ? 'begins' : 'goesOn';
+    const changed = store.recordLanePoints(pattern, track, target, lay, controller) > 0;
     const from = this.first.get(stroke)?.from;
     // Come round to its beginning, it goes on over a lane that has something to keep.
     if (from !== undefined && since !== null && sweeps(since, t, from)) this.first.delete(stroke);
