@@ -232,6 +232,18 @@ describe('voices', () => {
     expect(steepest(table.render(12000))).toBeLessThan(still * 1.6 + 0.001);
   });
 
+  test("a track's compressor that is switched under a held note bends the wave, but never breaks it", () => {
+    const params: ParamMap = { ...SINE, padCompThreshold: -40, padCompAttack: 0.0001, padCompMakeup: 4 };
+    const table = new Table([{ params }]).note(1, 0, 45);
+    const slopes = (wave: Float32Array) => wave.subarray(1).map((x, n) => x - wave[n]);
+    const still = steepest(slopes(table.render(48000)), 24000);
+    for (const padCompEnable of [1, 0, 1, 0]) {
+      const before = table.render(4800);
+      const after = table.stage([{ params: { ...params, padCompEnable } }]).render(4800);
+      expect(steepest(slopes(Float32Array.of(...before, ...after)))).toBeLessThan(4 * still);
+    }
+  });
+
   test('a choked hit is gone in 5 ms, and does not choke itself', () => {
     const hat: ParamMap = { osc1Freq: 100, osc1FreqEnv: 0, osc2Type: 'disabled', voiceSustain: 1, chokeGroup: 1 };
     const table = new Table([{ params: hat }, { params: { ...hat, osc1Gain: 0 } }]).note(1, 0, 60).note(1, 9000, 60);

@@ -4,6 +4,7 @@
  */
 import { Compressor } from './effects/compressor';
 import { type Clock, PadFx } from './effects/pad_fx';
+import { EffectSlot } from './effects/slot';
 import { EFFECT, SLOT } from './slots';
 import { BLOCK } from './voice/buffers';
 
@@ -33,10 +34,6 @@ export class Bus {
   }
 }
 
-/** After a compressor is switched off it lets go within this time: it presses nothing, and is quick about it. */
-const LET_GO_SECONDS = 0.1;
-const LETTING_GO = Float64Array.of(0, 1, 0, 0.01, 0.02, 1);
-
 export class Strip {
   /** What voices are added to, and after `render` what the meter hears. */
   left = new Float32Array(BLOCK);
@@ -45,8 +42,7 @@ export class Strip {
   readonly middle = new Float32Array(BLOCK);
   hasMiddle = false;
   /** The same of the block before: another track's compressor listens to it. */
-  lastLeft = new Float32Array(BLOCK);
-  lastRight = new Float32Array(BLOCK);
+  readonly last = { left: new Float32Array(BLOCK), right: new Float32Array(BLOCK), fed: false };
   /** Largest sample since the meter was read. */
   peak = 0;
   /** Set when its sum was no number: the track has to be emptied. */
@@ -54,8 +50,8 @@ export class Strip {
 
   private readonly padFx: PadFx;
   private readonly compressor: Compressor;
-  private pressing = 0;
-  private readonly letGoFrames: number;
+  /** Where the compressor sits while it is switched on. */
+  private readonly press: EffectSlot;
   private fresh = true;
   private levelLeft = 0;
   private levelRight = 0;
@@ -63,12 +59,11 @@ export class Strip {
   private readonly sent = new Float64Array(2);
   private readonly sending = new Float64Array(2);
   private silent = true;
-  private lastSilent = true;
 
   constructor(rate: number) {
     this.padFx = new PadFx(rate);
     this.compressor = new Compressor(rate);
-    this.letGoFrames = Math.floor(LET_GO_SECONDS * rate);
+    this.press = new EffectSlot(rate, (on) => (on === 1 ? this.compressor : null), true);
   }
 
   /** Makes its effect ahead of time. Answers whether there was one to make. */
@@ -78,26 +73,28 @@ export class Strip {
 
   /** Before the first voice of a block. */
   begin(): void {
-    const { left, right } = this;
-    this.left = this.lastLeft;
-    this.right = this.lastRight;
-    this.lastLeft = left;
-    this.lastRight = right;
-    if (!this.lastSilent) {
+    const { left, right, last } = this;
+    this.left = last.left;
+    this.right = last.right;
+    last.left = left;
+    last.right = right;
+    if (last.fed) {
       this.left.fill(0);
       this.right.fill(0);
     }
-    this.lastSilent = this.silent;
+    last.fed = !this.silent;
     this.silent = true;
   }
 
   get idle(): boolean {
-    return this.padFx.isIdle() && this.silent && this.lastSilent;
+    return this.padFx.isIdle() && this.silent && !this.last.fed;
   }
 
   /** The next stretch starts at its values at once, because nothing is heard yet. */
   settle(): void {
     this.fresh = true;
+    this.padFx.settle();
+    this.press.settle();
   }
 
   cutTails(): void {
@@ -106,11 +103,11 @@ export class Strip {
 
   clear(): void {
     this.padFx.clear();
-    this.compressor.clear();
+    this.press.clear();
     this.left.fill(0);
     this.right.fill(0);
-    this.lastLeft.fill(0);
-    this.lastRight.fill(0);
+    this.last.left.fill(0);
+    this.last.right.fill(0);
     this.middle.fill(0);
     this.broken = false;
   }
@@ -183,10 +180,11 @@ export class Strip {
     padFx.set(values, SLOT.effect2, values[SLOT.effect2ReverbType], values[SLOT.effect2Sync] >= 0.5, clock);
   }
 
-  /** Frames in which nothing sounds: what swings by itself swings on. */
-  rest(values: Float64Array, clock: Clock, frames: number): void {
+  /** Frames in which nothing sounds: what swings by itself swings on, and a compressor goes on listening to its key. */
+  rest(values: Float64Array, key: Strip | null, clock: Clock, from: number, to: number): void {
     this.tunePadFx(values, clock);
-    this.padFx.skip(frames);
+    this.padFx.skip(to - from);
+    this.compress(values, key, from, to);
   }
 
   /** Lets a step's own strip count as part of this one, for its meter and for whoever listens to the track. */
@@ -212,16 +210,16 @@ export class Strip {
   }
 
   private compress(values: Float64Array, key: Strip | null, from: number, to: number): void {
-    const { compressor, left, right } = this;
-    if (values[SLOT.padCompEnable] >= 0.5) {
-      this.pressing = this.letGoFrames;
-      compressor.set(values, SLOT.padCompThreshold);
-    } else if (this.pressing > 0) {
-      this.pressing -= to - from;
-      compressor.set(LETTING_GO, 0);
-    } else return;
-    if (key === null) compressor.render(left, right, left, right, from, to);
-    else compressor.render(left, right, key.lastLeft, key.lastRight, from, to);
+    const { compressor, press } = this;
+    const on = values[SLOT.padCompEnable] >= 0.5;
+    press.setType(on ? 1 : 0);
+    if (on) compressor.set(values, SLOT.padCompThreshold);
+    else if (press.isIdle()) {
+      press.pass();
+      return;
+    }
+    compressor.key = key === null ? null : key.last;
+    press.render(this.left, this.right, from, to);
   }
 
   private send(bus: Bus, which: number, from: number, to: number): void {

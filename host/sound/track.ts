@@ -213,7 +213,7 @@ export class Track {
     if (this.idle) {
       this.moment(frame, beat, to);
       this.control(to - this.done);
-      this.strip.rest(this.values, this.pulse, to - this.done);
+      this.restStrips(this.done, to);
       this.done = to;
     } else {
       for (let k = 0; k < voices.length; k++) if (voices[k].ending) voices[k].letGo();
@@ -287,6 +287,17 @@ export class Track {
       const ownKey = own.sound.key === null ? null : own.sound.key.strip;
       own.strip.render(own.values, ownKey, pulse, from, to, outlets.dry, outlets.reverb, outlets.delay);
       strip.join(own.strip, from, to);
+    }
+  }
+
+  private restStrips(from: number, to: number): void {
+    const { strip, stepStrips, pulse } = this;
+    strip.rest(this.values, this.key === null ? null : this.key.strip, pulse, from, to);
+    for (let k = 0; k < stepStrips.length; k++) {
+      const own = stepStrips[k];
+      if (own.sound === null) continue;
+      own.control(this.values, pulse, to - from);
+      own.strip.rest(own.values, own.sound.key === null ? null : own.sound.key.strip, pulse, from, to);
     }
   }
 

@@ -130,6 +130,7 @@ class SwingingLine {
   }
 
   skip(frames: number): void {
+    this.now.set(this.goal);
     const next = this.phase + this.pace * frames;
     this.phase = next - Math.floor(next);
   }

@@ -1,10 +1,10 @@
 /**
- * The gain computer of every compressor: the track's, the kit's and each band of the multiband. It looks at a level a few
- * times per millisecond, decides on a gain in dB, and moves there in the attack's or the release's time. Both sides get
- * the same gain, so the picture never leans.
+ * Every compressor: the track's, the kit's and each band of the multiband. It looks at a level a few times per millisecond,
+ * decides on a gain in dB, and moves there in the attack's or the release's time. Both sides get the same gain, so the
+ * picture never leans.
  */
 import { dbToGainAt, exp, gainToDbAt } from '../maths';
-import { settled } from './effect';
+import { type Effect, type Feed, settled } from './effect';
 
 /** Frames between two looks at the level. */
 const LOOK = 4;
@@ -36,7 +36,9 @@ const GAIN_DB = 2;
 const GAIN = 3;
 const MAKEUP = 4;
 
-export class Compressor {
+export class Compressor implements Effect {
+  /** Whose level decides over the next stretch; without a key it hears what it presses. */
+  key: Feed | null = null;
   private readonly memory = new Float64Array(5);
   /** By `COMP`. */
   private readonly knobs = new Float64Array(COMP_KNOBS);
@@ -85,18 +87,12 @@ export class Compressor {
     this.direction = boost ? 1 : -1;
   }
 
-  /** In place. The key's level decides; both keys may be the sound itself. */
-  render(
-    left: Float32Array,
-    right: Float32Array,
-    keyLeft: Float32Array,
-    keyRight: Float32Array,
-    from: number,
-    to: number,
-  ): void {
-    const { memory, knobs, detect, up, range, direction, attack, release, meanShare } = this;
-    const threshold = knobs[COMP.threshold];
-    const knee = knobs[COMP.knee];
+  tune(): void {}
+
+  render(left: Float32Array, right: Float32Array, from: number, to: number): void {
+    const { memory, knobs, detect, attack, release, meanShare } = this;
+    const keyLeft = this.key === null ? left : this.key.left;
+    const keyRight = this.key === null ? right : this.key.right;
     const makeup = knobs[COMP.makeup];
     let peak = memory[PEAK];
     let mean = memory[MEAN];
@@ -104,7 +100,6 @@ export class Compressor {
     let gain = memory[GAIN];
     // A peak is held long enough that the gain does not follow the wave itself.
     const fall = Math.min(1, 5 * release);
-    const slope = 1 - 1 / Math.max(1, knobs[COMP.ratio]);
     let makeupNow = this.fresh ? makeup : memory[MAKEUP];
     if (this.fresh) gain = makeup;
     this.fresh = false;
@@ -124,20 +119,9 @@ export class Compressor {
       mean += meanShare * (power / (end - at) - mean);
       peak = highest > peak ? highest : peak + fall * (highest - peak);
       // A sine reads the same either way.
-      const level = peak + detect * (Math.sqrt(2 * mean) - peak);
-      scratch[0] = Math.max(level, FLOOR);
-      gainToDbAt(scratch, 0);
-      const levelDb = scratch[0];
-      const over = levelDb - threshold;
-      // The same curve as `reduction`, which would leave garbage here.
-      let less = 0;
-      if (2 * over >= knee) less = slope * over;
-      else if (2 * over > -knee) less = (slope * (over + knee / 2) * (over + knee / 2)) / (2 * knee);
-      let goal = direction * Math.min(range, less);
-      if (up > 1 && levelDb < threshold && levelDb > LOWEST_UP) {
-        const heard = Math.min(1, (levelDb - LOWEST_UP) / 10);
-        goal += heard * Math.min(MOST_UP, (threshold - levelDb) * (1 - 1 / up));
-      }
+      scratch[0] = peak + detect * (Math.sqrt(2 * mean) - peak);
+      this.aim();
+      const goal = scratch[0];
       gainDb += (Math.abs(goal) > Math.abs(gainDb) ? attack : release) * (goal - gainDb);
       makeupNow += makeupStep * (end - at);
       scratch[0] = gainDb;
@@ -157,8 +141,69 @@ export class Compressor {
     memory[MAKEUP] = makeup;
   }
 
+  /** Turns the level in `scratch` into the gain that it asks for, in dB. */
+  private aim(): void {
+    const { knobs, up, range, direction } = this;
+    const threshold = knobs[COMP.threshold];
+    const knee = knobs[COMP.knee];
+    const slope = 1 - 1 / Math.max(1, knobs[COMP.ratio]);
+    scratch[0] = Math.max(scratch[0], FLOOR);
+    gainToDbAt(scratch, 0);
+    const levelDb = scratch[0];
+    const over = levelDb - threshold;
+    // The same curve as `reduction`, which would leave garbage here.
+    let less = 0;
+    if (2 * over >= knee) less = slope * over;
+    else if (2 * over > -knee) less = (slope * (over + knee / 2) * (over + knee / 2)) / (2 * knee);
+    let goal = direction * Math.min(range, less);
+    if (up > 1 && levelDb < threshold && levelDb > LOWEST_UP) {
+      const heard = Math.min(1, (levelDb - LOWEST_UP) / 10);
+      goal += heard * Math.min(MOST_UP, (threshold - levelDb) * (1 - 1 / up));
+    }
+    scratch[0] = goal;
+  }
+
+  /** It lets go as if it heard the silence, though one look at the level has to do for all of it. */
+  skip(frames: number): void {
+    const { memory, detect, attack, release, meanShare } = this;
+    const makeup = this.knobs[COMP.makeup];
+    if (memory[PEAK] > 0 || memory[GAIN_DB] !== 0) {
+      const fall = Math.min(1, 5 * release);
+      let peak = memory[PEAK];
+      let mean = memory[MEAN];
+      let attackLeft = 1;
+      let releaseLeft = 1;
+      for (let at = 0; at < frames; at += LOOK) {
+        peak -= fall * peak;
+        mean -= meanShare * mean;
+        attackLeft -= attack * attackLeft;
+        releaseLeft -= release * releaseLeft;
+      }
+      memory[PEAK] = settled(peak);
+      memory[MEAN] = settled(mean);
+      scratch[0] = peak + detect * (Math.sqrt(2 * mean) - peak);
+      this.aim();
+      const goal = scratch[0];
+      const gainDb = memory[GAIN_DB];
+      memory[GAIN_DB] = settled(
+        goal + (Math.abs(goal) > Math.abs(gainDb) ? attackLeft : releaseLeft) * (gainDb - goal),
+      );
+    }
+    scratch[0] = memory[GAIN_DB];
+    dbToGainAt(scratch, 0);
+    memory[GAIN] = scratch[0] * makeup;
+    memory[MAKEUP] = makeup;
+  }
+
   clear(): void {
     this.memory.fill(0);
     this.fresh = true;
+  }
+
+  widen(): void {}
+
+  /** It never rests while its key sounds: what it presses may come in at any moment. */
+  reach(): number {
+    return this.key?.fed ? Number.POSITIVE_INFINITY : 0;
   }
 }

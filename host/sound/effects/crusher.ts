@@ -92,5 +92,7 @@ export class RateReducer implements Effect {
     return 1 / this.pace;
   }
 
-  skip(): void {}
+  skip(): void {
+    this.clear();
+  }
 }

@@ -33,10 +33,13 @@ export class Detour {
       right[i] = track.right[i];
     }
     this.eq.render(left, right, 0, frames);
-    if (!this.aroundOne) this.insert.render(left, right, key?.left ?? null, key?.right ?? null, 0, frames);
+    if (this.aroundOne) this.insert.skip(frames);
+    else this.insert.render(left, right, key, 0, frames);
   }
 
+  /** Nobody takes this way: its copies swing on beside their originals. */
   skip(frames: number): void {
+    this.eq.rest();
     this.insert.skip(frames);
   }
 

@@ -237,13 +237,17 @@ export class Drive implements Effect {
   }
 
   clear(): void {
-    this.memory.fill(0);
-    // The curve starts where silence lies on it, which only the first tuning knows.
-    this.memory[LAST] = this.memory[SIDE + LAST] = Number.NaN;
+    this.empty();
     this.voicing.clear();
     this.voiced = false;
     this.fresh = true;
     this.moving = false;
+  }
+
+  private empty(): void {
+    this.memory.fill(0);
+    // The curve starts where silence lies on it, which only its tuning knows.
+    this.memory[LAST] = this.memory[SIDE + LAST] = Number.NaN;
   }
 
   widen(): void {
@@ -255,5 +259,10 @@ export class Drive implements Effect {
     return 0.1 * this.rate;
   }
 
-  skip(): void {}
+  skip(): void {
+    this.empty();
+    this.voicing.rest();
+    this.now.set(this.goal);
+    this.moving = false;
+  }
 }

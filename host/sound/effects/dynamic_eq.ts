@@ -60,7 +60,7 @@ export class DynamicEq implements Effect {
         left[from + i] -= bandLeft[i];
         right[from + i] -= bandRight[i];
       }
-      this.compressors[n].render(bandLeft, bandRight, bandLeft, bandRight, 0, frames);
+      this.compressors[n].render(bandLeft, bandRight, 0, frames);
       for (let i = 0; i < frames; i++) {
         left[from + i] += bandLeft[i];
         right[from + i] += bandRight[i];
@@ -79,5 +79,10 @@ export class DynamicEq implements Effect {
     return 0.1 * this.rate;
   }
 
-  skip(): void {}
+  skip(frames: number): void {
+    for (let n = 0; n < BANDS.length; n++) {
+      this.filters[n].rest();
+      this.compressors[n].skip(frames);
+    }
+  }
 }

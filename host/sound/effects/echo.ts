@@ -162,6 +162,7 @@ export class Echo {
       this.fade = Math.max(0, this.fade - frames / (FADE_SECONDS * this.rate));
       this.sliding[0] = this.lengths[0];
       this.sliding[1] = this.lengths[1];
+      this.turn(frames);
     }
     this.write(left, right, from, to, ahead);
     this.line.advance(frames);
@@ -186,15 +187,13 @@ export class Echo {
 
   /** Slides towards the goal and wavers round it, read between frames. */
   private readTape(frames: number): void {
-    const { rate, sliding, speeds, lengths, phase } = this;
+    const { rate, sliding, speeds, lengths } = this;
     const most = frames / (WOW_SECONDS * rate);
-    const next = phase + frames / rate;
     const share = Math.min(1, frames / (PACE_SECONDS * rate));
     this.waver();
     for (let side = 0; side < 2; side++) wavers[2 + side] = sliding[side] + this.wow * wavers[side];
     this.wow += Math.min(most, Math.max(-most, this.goal[4] - this.wow));
-    // Both swings fit a whole number of times into ten seconds.
-    this.phase = next >= 10 ? next - 10 : next;
+    this.turn(frames);
     this.waver();
     for (let side = 0; side < 2; side++) {
       const apart = lengths[side] - sliding[side];
@@ -210,6 +209,12 @@ export class Echo {
       this.readBetween(side === 0 ? readLeft : readRight, side, frames);
     }
     this.bending = this.knobs.tape || this.wow > 0 || sliding[0] !== lengths[0] || sliding[1] !== lengths[1];
+  }
+
+  /** Both swings fit a whole number of times into ten seconds. */
+  private turn(frames: number): void {
+    this.phase += frames / this.rate;
+    if (this.phase >= 10) this.phase -= 10;
   }
 
   /** Works out by how many frames a worn tape runs late now; it is never early. */
@@ -338,9 +343,10 @@ export class Echo {
   }
 
   skip(frames: number): void {
-    // Nobody hears tape slide while it is silent.
+    // What lies further back than it has read so far is no longer due, whatever its time is turned to.
+    this.line.clear();
+    this.memory.fill(0);
     this.settle();
-    const next = this.phase + frames / this.rate;
-    this.phase = next - 10 * Math.floor(next / 10);
+    this.turn(frames);
   }
 }

@@ -21,7 +21,10 @@ export interface Effect {
   widen(): void;
   /** Frames for which it may be silent and still have something to say. */
   reach(): number;
-  /** Frames that nobody hears. Whatever swings by itself swings on. */
+  /**
+   * Frames of silence that nobody hears. It goes on as if it had heard them, so that the next sound finds it as one that
+   * never rested: what swings swings on, what glides has arrived, what follows a level lets go.
+   */
   skip(frames: number): void;
 }
 

@@ -34,9 +34,21 @@ export class Equaliser {
     for (let n = 0; n < BANDS.length; n++) {
       if (this.sounding[n] === 0) continue;
       this.bands[n].render(left, right, from, to);
-      if (this.sounding[n] !== 2) continue;
-      this.sounding[n] = 0;
-      this.bands[n].clear();
+      this.drop(n);
+    }
+  }
+
+  private drop(n: number): void {
+    if (this.sounding[n] !== 2) return;
+    this.sounding[n] = 0;
+    this.bands[n].clear();
+  }
+
+  /** Silence has gone by. */
+  rest(): void {
+    for (let n = 0; n < BANDS.length; n++) {
+      this.bands[n].rest();
+      this.drop(n);
     }
   }
 

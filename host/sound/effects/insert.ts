@@ -5,25 +5,19 @@ import { EFFECT } from '../slots';
 import { Chorus, Flanger } from './chorus';
 import { Compressor, reduction } from './compressor';
 import { DynamicEq } from './dynamic_eq';
-import type { Effect } from './effect';
+import type { Effect, Feed } from './effect';
 import { FX, type KitFxKey, twinOf } from './kit_fx';
 import { Multiband } from './multiband';
 import { Phaser } from './phaser';
 import { makeShaping } from './shaper';
 import { EffectSlot } from './slot';
 
-/** The kit's compressor with the key it listens to; without one it hears what it presses. */
-class KeyedCompressor implements Effect {
-  keyLeft: Float32Array | null = null;
-  keyRight: Float32Array | null = null;
-  private readonly compressor: Compressor;
+/** The kit's compressor. */
+class KitCompressor extends Compressor {
   private readonly keys: readonly number[];
 
-  constructor(
-    private readonly rate: number,
-    slot: number,
-  ) {
-    this.compressor = new Compressor(rate);
+  constructor(rate: number, slot: number) {
+    super(rate);
     this.keys = ['Threshold', 'Ratio', 'Knee', 'Attack', 'Release', 'Gain', 'Detect', 'AutoMakeup'].map(
       (name) => FX[twinOf(`comp${name}` as KitFxKey, slot)],
     );
@@ -34,27 +28,9 @@ class KeyedCompressor implements Effect {
     // Half of what a full-scale tone would lose.
     const lifted = fx[auto] >= 0.5 ? dbToGain(0.5 * reduction(0, fx[threshold], fx[ratio], fx[knee])) : 1;
     const settings = [fx[threshold], fx[ratio], fx[knee], fx[attack], fx[release], fx[gain] * lifted];
-    this.compressor.set(Float64Array.from(settings), 0);
-    this.compressor.setDetection(fx[detect]);
+    this.set(Float64Array.from(settings), 0);
+    this.setDetection(fx[detect]);
   }
-
-  tune(): void {}
-
-  render(left: Float32Array, right: Float32Array, from: number, to: number): void {
-    this.compressor.render(left, right, this.keyLeft ?? left, this.keyRight ?? right, from, to);
-  }
-
-  clear(): void {
-    this.compressor.clear();
-  }
-
-  widen(): void {}
-
-  reach(): number {
-    return 0.1 * this.rate;
-  }
-
-  skip(): void {}
 }
 
 /** An insert's knobs as slots take them. */
@@ -81,7 +57,7 @@ export class Insert {
     const { rate, place } = this;
     switch (type) {
       case TYPES.compressor:
-        return new KeyedCompressor(rate, place);
+        return new KitCompressor(rate, place);
       case TYPES.multiband:
         return new Multiband(rate, place);
       case TYPES.dyneq:
@@ -114,7 +90,7 @@ export class Insert {
     const type = fx[this.typeKey];
     slot.setType(type);
     const effect = slot.playing();
-    if (effect instanceof KeyedCompressor || effect instanceof Multiband || effect instanceof DynamicEq) {
+    if (effect instanceof KitCompressor || effect instanceof Multiband || effect instanceof DynamicEq) {
       effect.read(fx);
     }
     const swinging = type === TYPES.chorus || type === TYPES.flanger || type === TYPES.phaser;
@@ -125,27 +101,23 @@ export class Insert {
 
   /** Whether it is a compressor, which alone can be keyed. */
   compresses(): boolean {
-    return this.slot.playing() instanceof KeyedCompressor;
+    return this.slot.playing() instanceof KitCompressor;
   }
 
-  /** In place. Null keys let a compressor hear what it presses. */
-  render(
-    left: Float32Array,
-    right: Float32Array,
-    keyLeft: Float32Array | null,
-    keyRight: Float32Array | null,
-    from: number,
-    to: number,
-  ): void {
-    const effect = this.slot.playing();
-    if (effect instanceof KeyedCompressor) {
-      effect.keyLeft = keyLeft;
-      effect.keyRight = keyRight;
-    }
+  /** In place. Without a key a compressor hears what it presses. */
+  render(left: Float32Array, right: Float32Array, key: Feed | null, from: number, to: number): void {
+    this.keyTo(key);
     this.slot.render(left, right, from, to);
   }
 
+  private keyTo(key: Feed | null): void {
+    const effect = this.slot.playing();
+    if (effect instanceof KitCompressor) effect.key = key;
+  }
+
+  /** Frames in which neither it nor its key is fed. */
   skip(frames: number): void {
+    this.keyTo(null);
     this.slot.skip(frames);
   }
 

@@ -187,7 +187,7 @@ export class KitChain {
     this.watch(fed, left, right);
   }
 
-  /** Nothing goes in and nothing is left: only what swings by itself goes on. */
+  /** Nothing goes in and nothing is left: it goes on as if it heard the silence. */
   private rest(left: Float32Array, right: Float32Array): void {
     this.reverb.render(sendLeft, sendRight, false, STRETCH);
     this.delay.render(sendLeft, sendRight, false, STRETCH);
@@ -195,9 +195,18 @@ export class KitChain {
     this.two.skip(STRETCH);
     this.first?.skip(STRETCH);
     this.second?.skip(STRETCH);
+    this.eq.rest();
+    this.stereo.rest();
+    this.gains[0] = this.now[FX.masterGain];
+    this.gains[1] = this.now[FX.outputGain];
     this.cutting = 0;
     left.fill(0);
     right.fill(0);
+    const limited = this.now[FX.limiterOn] >= 0.5 ? 1 : 0;
+    if (limited !== this.limited) this.limiter.clear();
+    this.limited = limited;
+    this.filling = 0;
+    if (limited === 1 && !this.limiter.isReleased()) this.limiter.render(left, right, 0, STRETCH);
   }
 
   private send(bus: ReverbBus | DelayBus, sent: Feed, left: Float32Array, right: Float32Array): void {
@@ -210,16 +219,22 @@ export class KitChain {
     const { one, two } = this;
     const a = this.first !== null && (this.first.aroundOne || this.first.aroundTwo) ? this.first : null;
     const b = this.second?.aroundTwo ? this.second : null;
-    if (a === null) add(left, right, first);
-    if (b === null) add(left, right, second);
+    if (a === null) {
+      add(left, right, first);
+      this.first?.skip(STRETCH);
+    }
+    if (b === null) {
+      add(left, right, second);
+      this.second?.skip(STRETCH);
+    }
     const keyOne = a?.aroundOne ? first : null;
     const keyTwo = a?.aroundTwo ? first : b !== null ? second : null;
     if (a !== null) a.render(first, null, STRETCH);
     if (b !== null) b.render(second, keyOne, STRETCH);
     this.eq.render(left, right, 0, STRETCH);
-    one.render(left, right, keyOne?.left ?? null, keyOne?.right ?? null, 0, STRETCH);
+    one.render(left, right, keyOne, 0, STRETCH);
     if (a !== null && !a.aroundTwo && !first.unheard) add(left, right, a);
-    two.render(left, right, keyTwo?.left ?? null, keyTwo?.right ?? null, 0, STRETCH);
+    two.render(left, right, keyTwo, 0, STRETCH);
     if (a?.aroundTwo && !first.unheard) add(left, right, a);
     if (b !== null && !second.unheard) add(left, right, b);
     this.stereo.render(left, right, 0, STRETCH);

@@ -111,6 +111,11 @@ export class Limiter {
     this.fade = fade;
   }
 
+  /** Whether silence would leave it as it is. */
+  isReleased(): boolean {
+    return this.reached > 1 - 1e-6 && this.fade === 0 && this.inGain === this.goalGain;
+  }
+
   clear(): void {
     this.left.fill(0);
     this.right.fill(0);

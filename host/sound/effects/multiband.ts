@@ -28,6 +28,7 @@ export class Multiband implements Effect {
   private readonly highs = new SectionChain(2);
   /** The lows are turned as the upper crossover turns the others, or the sum would have a hole. */
   private readonly align = new SectionChain(1);
+  private readonly chains = [this.lows, this.rest, this.mids, this.highs, this.align];
   private readonly compressors: readonly Compressor[];
   private readonly keys: {
     readonly common: readonly number[];
@@ -87,9 +88,9 @@ export class Multiband implements Effect {
     }
     this.mids.render(left, right, from, to);
     this.highs.render(highLeft, highRight, 0, frames);
-    this.compressors[0].render(lowLeft, lowRight, lowLeft, lowRight, 0, frames);
-    this.compressors[1].render(left, right, left, right, from, to);
-    this.compressors[2].render(highLeft, highRight, highLeft, highRight, 0, frames);
+    this.compressors[0].render(lowLeft, lowRight, 0, frames);
+    this.compressors[1].render(left, right, from, to);
+    this.compressors[2].render(highLeft, highRight, 0, frames);
     for (let i = 0; i < frames; i++) {
       left[from + i] += lowLeft[i] + highLeft[i];
       right[from + i] += lowRight[i] + highRight[i];
@@ -97,7 +98,7 @@ export class Multiband implements Effect {
   }
 
   clear(): void {
-    for (const chain of [this.lows, this.rest, this.mids, this.highs, this.align]) chain.clear();
+    for (const chain of this.chains) chain.clear();
     for (const compressor of this.compressors) compressor.clear();
   }
 
@@ -107,5 +108,8 @@ export class Multiband implements Effect {
     return 0.1 * this.rate;
   }
 
-  skip(): void {}
+  skip(frames: number): void {
+    for (let n = 0; n < this.chains.length; n++) this.chains[n].rest();
+    for (let n = 0; n < BANDS.length; n++) this.compressors[n].skip(frames);
+  }
 }

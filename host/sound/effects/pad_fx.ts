@@ -206,6 +206,11 @@ export class PadFx {
     if (!this.isIdle() && this.cutting === 0) this.cutting = this.cutFrames;
   }
 
+  /** Nothing is heard yet: what comes next is played as the knobs stand. */
+  settle(): void {
+    this.slot.settle();
+  }
+
   /** Frames in which the track is not rendered: what swings by itself swings on. */
   skip(frames: number): void {
     this.slot.skip(frames);

@@ -138,6 +138,7 @@ export class Phaser implements Effect {
   skip(frames: number): void {
     const next = this.phase + this.pace * frames;
     this.phase = next - Math.floor(next);
+    this.fade = 0;
     this.fresh = true;
   }
 }

@@ -99,6 +99,7 @@ const feedLeft = new Float64Array(STRETCH);
 const feedRight = new Float64Array(STRETCH);
 const echoLeft = new Float64Array(STRETCH);
 const echoRight = new Float64Array(STRETCH);
+const silence = new Float32Array(STRETCH);
 /** How much is heard of some places of the early line, at both ends of a stretch. */
 const shares = new Float64Array(2);
 
@@ -139,12 +140,16 @@ export class Reverb {
   /** Followers of the input that move the gate, and the gate at both ends of the stretch. */
   private readonly gate = new Float64Array(4);
   private hold = 0;
+  /** Seconds for which the tank has rested behind a closed gate, with its sound still in it. */
+  private behind = 0;
   /** 1 while it sounds; a cut leads it to 0, where everything is emptied. */
   private open = 1;
   private closing = false;
   /** What enters an emptied room fades in: the sound may be in full swing. */
   private entry = 1;
   private fresh = true;
+  /** Whether it still glides to what was turned last. */
+  private turned = false;
 
   constructor(private readonly rate: number) {
     let size = 256;
@@ -196,6 +201,7 @@ export class Reverb {
     if (this.type === REVERB_TYPE_IDS.spring) goal[1] = Math.min(goal[1], onePole(4500, rate));
     goal[2] = knobs.width;
     goal[3] = 0.5 * room.echoLevel;
+    this.turned = !this.fresh;
     if (!this.fresh) return;
     this.now.set(goal);
     for (let side = 0; side < 2; side++) this.diffusers[side].settle();
@@ -218,6 +224,10 @@ export class Reverb {
     if (to <= from) return;
     const frames = to - from;
     const { now, goal, type } = this;
+    if (this.behind > 0) {
+      this.tank.age(this.behind);
+      this.behind = 0;
+    }
     if (type === REVERB_TYPE_IDS.gated) this.key(left, right, from, to);
     this.lowCut.render(left, right, from, to);
     this.feed(left, right, from, frames);
@@ -387,6 +397,7 @@ export class Reverb {
     this.dark.fill(0);
     this.gate.fill(0);
     this.hold = 0;
+    this.behind = 0;
     this.open = 1;
     this.closing = false;
     this.entry = 1;
@@ -401,5 +412,16 @@ export class Reverb {
 
   skip(frames: number): void {
     this.seconds += frames / this.rate;
+    if (this.closing) this.restart();
+    this.entry = 1;
+    if (this.turned) {
+      this.fresh = true;
+      this.tune();
+    }
+    if (this.type === REVERB_TYPE_IDS.reverse) this.swell?.settle();
+    if (this.type !== REVERB_TYPE_IDS.gated) return;
+    this.behind += frames / this.rate;
+    if (this.gate[1] > 0) this.key(silence, silence, 0, frames);
+    this.gate[2] = this.gate[3];
   }
 }

@@ -224,7 +224,15 @@ export class EffectSlot {
   /** Time passes and nothing is fed or heard. */
   skip(frames: number): void {
     if (this.effect !== null) this.effect.skip(frames);
+    this.mix = this.goalMix;
     this.quiet += frames;
+  }
+
+  /** Nothing is heard yet: the next sound meets the effect as it is, and one picked until then at once. */
+  settle(): void {
+    if (this.fade > 0) this.endFade();
+    this.entry = 1;
+    this.fresh = true;
   }
 
   /** Forgets everything; the next sound starts on its own values. */

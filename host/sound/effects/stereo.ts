@@ -42,6 +42,12 @@ export class Stereo {
     this.width = this.goal;
   }
 
+  /** Silence has gone by. */
+  rest(): void {
+    this.width = this.goal;
+    this.lows.rest();
+  }
+
   clear(): void {
     this.lows.clear();
   }

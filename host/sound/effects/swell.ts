@@ -39,6 +39,7 @@ export class Swell {
   private readonly swayed = new Float64Array(2 * TAPS).fill(1);
   private back = 0;
   private backGoal = 0;
+  private empty = true;
 
   constructor(private readonly rate: number) {
     let size = 256;
@@ -73,6 +74,7 @@ export class Swell {
   /** In place, wet alone. */
   render(left: Float64Array, right: Float64Array, frames: number): void {
     const { blurs, fades } = this;
+    this.empty = false;
     if (this.fade === 0 && this.length !== this.wanted) {
       this.oldLength = this.length;
       this.length = this.wanted;
@@ -130,6 +132,14 @@ export class Swell {
     }
   }
 
+  /** Nothing is left between its taps, and it is as long as it was turned to be: older sound is not to come back. */
+  settle(): void {
+    if (this.wanted > this.length && !this.empty) this.clear();
+    this.length = this.oldLength = this.wanted;
+    this.back = this.backGoal;
+    this.fade = 0;
+  }
+
   reach(): number {
     return Math.max(this.length, this.oldLength);
   }
@@ -141,5 +151,6 @@ export class Swell {
     this.blurs[1].clear();
     this.fade = 0;
     this.length = this.oldLength = this.wanted;
+    this.empty = true;
   }
 }

@@ -266,6 +266,15 @@ export class Tank {
     }
   }
 
+  /** Lets silent seconds go by at once: what it holds is as faint then as if it had gone round all the while. */
+  age(seconds: number): void {
+    if (this.endless) return;
+    const gain = exp2((-LOG2_60DB * seconds) / this.decay);
+    for (let i = 0; i < this.memory.length; i++) this.memory[i] *= gain;
+    for (let i = 0; i < this.inner.length; i++) this.inner[i] *= gain;
+    for (let n = 0; n < LINES; n++) this.dark[n] *= gain;
+  }
+
   clear(): void {
     this.memory.fill(0);
     this.inner.fill(0);

@@ -3,7 +3,7 @@
  * attack is where a quick follower runs ahead of a slow one, a body where the sound has fallen behind its own peak.
  */
 import { dbToGainAt } from '../maths';
-import { type Effect, KNOB, onePole, settled } from './effect';
+import { type Effect, KNOB, onePole, STRETCH, settled } from './effect';
 
 const REACH_DB = 12;
 /** Followers: quick, slow to rise, slow to fall, and the gain that was reached. */
@@ -14,6 +14,7 @@ const GAIN = 3;
 /** Frames between two looks at the followers. */
 const LOOK = 8;
 const scratch = new Float64Array(1);
+const silence = new Float32Array(STRETCH);
 
 export class Transient implements Effect {
   private readonly memory = new Float64Array(4);
@@ -84,5 +85,7 @@ export class Transient implements Effect {
     return 0.1 * this.rate;
   }
 
-  skip(): void {}
+  skip(frames: number): void {
+    if (this.memory[FALLING] > 0) this.render(silence, null, 0, frames);
+  }
 }

@@ -180,10 +180,19 @@ export class SectionChain {
       }
     }
     this.joining = this.sections;
-    if (this.moving) {
-      now.set(goal);
-      this.moving = false;
-    }
+    this.arrive();
+  }
+
+  /** Silence has gone by: nothing rings any more, and it stands where it was going. */
+  rest(): void {
+    this.memory.fill(0);
+    this.arrive();
+  }
+
+  private arrive(): void {
+    if (!this.moving) return;
+    this.now.set(this.goal);
+    this.moving = false;
   }
 
   clear(): void {
