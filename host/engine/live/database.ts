@@ -21,6 +21,13 @@ const NAME = 'pelmatra';
 const VERSION = 2;
 /** In ms. What has not answered by then will not, and the app starts without it. */
 const PATIENCE = 5000;
+/** In so many steps: a thread that slept meanwhile hears the answer before the last of them is over. */
+const STEPS = 10;
+
+async function patience(): Promise<null> {
+  for (let step = 0; step < STEPS; step++) await new Promise((over) => setTimeout(over, PATIENCE / STEPS));
+  return null;
+}
 
 export const asPromise = <T>(request: IDBRequest<T>): Promise<T> =>
   new Promise((done, failed) => {
@@ -51,7 +58,7 @@ export class Database {
       console.warn('[storage]', error);
       return null;
     });
-    return Promise.race([opening, new Promise<null>((giveUp) => setTimeout(giveUp, PATIENCE, null))]);
+    return Promise.race([opening, patience()]);
   }
 
   /** One that opens may still refuse every transaction. */
@@ -95,20 +102,25 @@ export class Database {
     const connection = await this.reach();
     return new Promise((done, failed) => {
       const work = connection.transaction(names, 'readwrite', { durability });
-      const takeBack = (error: unknown) => {
-        failed(error);
+      const end = (how: 'commit' | 'abort') => {
         try {
-          work.abort();
+          work[how]();
         } catch {
           // It has ended by itself.
         }
       };
+      const takeBack = (error: unknown) => {
+        failed(error);
+        end('abort');
+      };
       work.oncomplete = () => done();
+      // After `commit`, WebKit completes a transaction although one of its requests has failed.
+      work.onerror = ({ target }) => failed((target as IDBRequest).error);
       work.onabort = () => failed(work.error ?? new Error('The storage refused.'));
       try {
         const reading = step(Object.fromEntries(names.map((name) => [name, work.objectStore(name)])) as Stores);
-        if (reading instanceof Promise) reading.catch(takeBack);
-        else work.commit();
+        if (reading instanceof Promise) reading.then(() => end('commit'), takeBack);
+        else end('commit');
       } catch (error) {
         takeBack(error);
       }
