@@ -155,7 +155,8 @@ export const ACTIONS: Readonly<Record<string, ActionCase>> = {
   deviceInfo: answers(record({ platform: is('web') })),
   buildReport: answers(text, {}),
   shareReport: answers(bool, 'share', 'A report', false),
-  recoveryPins: answers(list(record({ name: text, at: int, bytes: int }))),
+  setLiveFileListener: listens,
+  recoveryPins: answers(list(record({ name: text, at: int, bytes: int, kind: text }))),
   recoveryDismiss: answers(int),
   takeRestoreNotice: answers(record({ restored: is(false), madeAt: nothing })),
 

@@ -54,6 +54,26 @@ export const UNSAVED = {
   storageless: 'This browser keeps nothing for this page.',
 } as const;
 
+/** The live project's file has come to this tab after it was another's, or is shown as that one left it. */
+export interface LiveFileNews {
+  /** Its newest state has taken the place of what stood here. */
+  readonly taken: boolean;
+  /** What stood here had changes of its own, which are among the copies now. */
+  readonly copied: boolean;
+}
+
+/** Why a project is kept aside: as it was before a recovery, changed in a tab that could not keep it, or not readable. */
+export type CopyKind = 'recovery' | 'tab' | 'unread';
+
+/** On this line tabs ask each other who keeps the live project. */
+export const FILE_LINE = 'pelmatra.live';
+export interface FileTalk {
+  readonly word: 'whose' | 'mine' | 'yours';
+  /** Whose word it is: the same for a tab's engine and its page. */
+  readonly name: number;
+  readonly starting: boolean;
+}
+
 /** One file of a stem export: a track, or a place in whichever kit a row plays. */
 export interface Stem {
   readonly pad?: TrackId;

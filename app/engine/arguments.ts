@@ -89,3 +89,5 @@ export const textOrEmpty: Arg<string | null | undefined> = (_, v) => String(v ??
 export function optional<T>(arg: Arg<T>, absent: unknown): Arg<T | null | undefined> {
   return (action, v) => (v === undefined || v === null ? absent : arg(action, v));
 }
+
+export const truth: Arg<unknown> = (_, v) => Boolean(v);

@@ -2,7 +2,7 @@
  * The view's one engine object: the facade's actions, and what the view needs beside them. Bringing the stream up, any
  * number of subscribers to each push, previews once a frame, and a neutral answer while the facade is not there.
  */
-import type { ParamValue, StatsFrame } from '../../vocabulary';
+import type { LiveFileNews, ParamValue, StatsFrame } from '../../vocabulary';
 import type {
   DeviceChangeEvent,
   LiveFile,
@@ -226,6 +226,10 @@ export class NativeAudioEngine extends NativeLive {
     const { persistSave } = plugin();
     const absent = { ok: false, detail: 'no bridge' };
     return this._persistCall(persistSave && ((heard) => persistSave(Boolean(verify), heard)), cb, absent);
+  }
+
+  setLiveFileListener(cb: Heard<LiveFileNews>): void {
+    plugin().setLiveFileListener?.(cb);
   }
 
   persistVerify(cb?: Heard<LiveFile | null>): Promise<LiveFile | null> {

@@ -109,6 +109,7 @@ export class AppAudio {
   _seedStore(this: PelmatraApp): void {
     if (this._storeSeeded) return;
     this._storeSeeded = true;
+    this.engine.setLiveFileListener((news) => this._followLiveFile(news));
     this._reportLastExit();
     this._loadPendingIncident();
     this._installProjectAtBoot(this._loadedProject, (refusal) => {
@@ -120,7 +121,10 @@ export class AppAudio {
         this._scheduleStoreViewRefresh();
       });
     });
-    afterPaint(() => this._checkPendingOpen());
+    afterPaint(() => {
+      this._checkPendingOpen();
+      this._askForPins();
+    });
   }
 
   _reportRefusedProject(this: PelmatraApp, { detail, message }: Refusal): void {

@@ -19,7 +19,8 @@ const SAVE_WAIT = {
 const WHY_UNSAVED: { readonly [reason: string]: string } = {
   [UNSAVED.elsewhere]:
     'The project is open in another tab too, and only that one keeps it.' +
-    '\n\nGo on over there, or close that tab: then this one saves again.',
+    '\n\nGo on over there, or close that tab: then this one saves again. Where the project has changed over there ' +
+    'too, that is what stays, and your changes from here are kept as a copy in Settings.',
   [UNSAVED.storageless]:
     'The browser’s storage did not answer, so the app has started without it. A project that you kept here is not ' +
     'shown, and nothing you change now is kept.\n\nReload the page to try again.',
@@ -131,11 +132,14 @@ export class AppPersistence {
   }
 
   _showSaveErrorDetails(this: PelmatraApp): Promise<void> {
-    return this._openAlertDialog(
-      'Your changes are not being saved',
+    return this._openAlertDialog('Your changes are not being saved', this._whyUnsaved());
+  }
+
+  _whyUnsaved(this: PelmatraApp): string {
+    return (
       WHY_UNSAVED[this._saveError?.reason ?? ''] ??
-        'The app could not write to its storage, so anything you change from now on exists only while the app is open.' +
-          '\n\nYour project itself is fine. Use Menu → Save to write it to a file now, and it is safe again.',
+      'The app could not write to its storage, so anything you change from now on exists only while the app is open.' +
+        '\n\nYour project itself is fine. Use Menu → Save to write it to a file now, and it is safe again.'
     );
   }
 

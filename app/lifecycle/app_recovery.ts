@@ -1,11 +1,12 @@
-// After a run that ended badly: what the engine brought back, said once, and the project as it was before, kept in
-// Settings until the player has decided.
+// What the engine has kept aside: the project as it was before a run that ended badly, and what a second tab could not
+// keep. It is said once, and stays in Settings until the player has decided.
 
+import type { LiveFileNews } from '../../vocabulary';
 import type { RecoveryPin } from '../engine/audio_engine_plugin';
 import { installMixin, type PelmatraApp } from '../shell/app';
 import { pinWhen } from '../shell/wording';
 import { createEl, textEl } from '../ui';
-import { recoveredText } from './report_texts';
+import { pinOrigin, pinsExplained, recoveredText } from './report_texts';
 
 export class AppRecovery {
   async _reportRecovered(this: PelmatraApp, changes: number): Promise<void> {
@@ -24,27 +25,44 @@ export class AppRecovery {
     );
   }
 
-  /** Stands above everything else in Settings, and only while there is something to go back to. */
-  async _renderRecoverySection(this: PelmatraApp, container: HTMLElement): Promise<void> {
-    const asked = ++this._recoveryAsked;
-    const pins = await this.engine.recoveryPins();
-    // The screen may have been left or drawn again meanwhile, and that drawing asked for itself.
-    if (pins.length === 0 || asked !== this._recoveryAsked || !container.isConnected) return;
-    const section = this._settingsSection(container, 'Recovery');
-    container.insertBefore(section, container.children[1]);
-    textEl(
-      'div',
-      'midi-latency-info',
-      'The app closed unexpectedly and restored your unsaved changes. If anything looks wrong, you can go back to how ' +
-        'the project was just before that happened.',
-      section,
+  /** The project may have been open in another tab, and this one comes to its file now. */
+  _followLiveFile(this: PelmatraApp, { taken, copied }: LiveFileNews): void {
+    if (taken) {
+      this._cancelPreviewSession();
+      this._adoptInstalledSlot();
+    }
+    // What could not be kept until now can be.
+    if (this._saveError) this._bgSave();
+    if (!copied) return;
+    this._askForPins();
+    this._reportAfterPaint(
+      'The project has changed in another tab',
+      'This tab now shows it as it was left there, and goes on from that.\n\n' +
+        'What you had changed here could not be kept with it. It is kept as a copy: look for “Recovery” in Settings.',
     );
+  }
+
+  /** Known before Settings opens, which would jump if its first section came late. */
+  async _askForPins(this: PelmatraApp): Promise<void> {
+    const pins = await this.engine.recoveryPins();
+    const same = JSON.stringify(pins) === JSON.stringify(this._recoveryPins);
+    this._recoveryPins = pins;
+    if (!same && this.activeView === 'settings') this._renderMidiSetup();
+  }
+
+  /** Stands above everything else in Settings, and only while there is something to go back to. */
+  _renderRecoverySection(this: PelmatraApp, container: HTMLElement): void {
+    const pins = this._recoveryPins;
+    this._askForPins();
+    if (pins.length === 0) return;
+    const section = this._settingsSection(container, 'Recovery');
+    for (const text of pinsExplained(pins)) textEl('div', 'midi-latency-info', text, section);
     const row = () => createEl('div', { class: 'midi-row' }, section);
     const offer = (parent: HTMLElement, label: string, press: () => void) =>
       this._settingsButton(parent, label, press).classList.add('knob-dialog-btn');
     for (const pin of pins) {
       const copy = row();
-      textEl('span', 'midi-setting-label', `Before recovery — ${pinWhen(pin.at)}`, copy);
+      textEl('span', 'midi-setting-label', `${pinOrigin(pin)} — ${pinWhen(pin.at)}`, copy);
       offer(copy, 'Revert to this', () => this._revertToPin(pin));
     }
     offer(row(), pins.length > 1 ? 'Discard all recovery saves' : 'Discard the recovery save', () =>
@@ -53,11 +71,10 @@ export class AppRecovery {
   }
 
   async _discardPins(this: PelmatraApp): Promise<void> {
-    const what =
-      'This permanently deletes the saved copies from before recovery — you won’t be able to go back to them.';
+    const what = 'This permanently deletes the saved copies — you won’t be able to go back to them.';
     if (!(await this._openConfirmDialog('Discard recovery saves', what, true, 'Discard'))) return;
     await this.engine.recoveryDismiss();
-    if (this.activeView === 'settings') this._renderMidiSetup();
+    await this._askForPins();
   }
 
   /** Loads the copy as a project file would be, unsaved changes asked about first. */

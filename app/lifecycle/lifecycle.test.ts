@@ -65,7 +65,7 @@ beforeEach(() => {
   };
   for (const name of `_scheduleStoreViewRefresh _applyShortEdgeMargin _applyKbFullWidth _applySignKey _syncKbHoldToEngine
     _syncNoteVelocityToEngine _registerStoreChangeListener _registerRemoteTransportListener _checkPendingOpen
-    _reportFellBackToPrev _reportRecovered _reportDroppedFields`.split(/\s+/)) {
+    _askForPins _reportFellBackToPrev _reportRecovered _reportDroppedFields`.split(/\s+/)) {
     neighbours[name] = () => asked.push(name);
   }
   for (const [name, value] of Object.entries(neighbours)) Object.defineProperty(view, name, { value, writable: true });

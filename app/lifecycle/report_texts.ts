@@ -1,8 +1,9 @@
 // How a failure and the end of an earlier run are put into texts. Whatever is handed in here may itself be broken, and a
 // report must not fail into another one.
 
+import type { CopyKind } from '../../vocabulary';
 import type { LostSample } from '../engine/actions/files';
-import type { ExitRecord } from '../engine/audio_engine_plugin';
+import type { ExitRecord, RecoveryPin } from '../engine/audio_engine_plugin';
 
 /** What a crash record holds. */
 export type Crash = readonly [message: string, location: string, stack: string];
@@ -109,4 +110,30 @@ export function recoveredText(
       'If anything looks wrong, Settings has a Recovery section with the project as it was just before this happened.',
     ),
   };
+}
+
+const PINS: { readonly [K in CopyKind]: { readonly origin: string; readonly text: string } } = {
+  recovery: {
+    origin: 'Before recovery',
+    text:
+      'The app closed unexpectedly and restored your unsaved changes. If anything looks wrong, you can go back to how ' +
+      'the project was just before that happened.',
+  },
+  tab: {
+    origin: 'From another tab',
+    text:
+      'The project was open in two tabs, and went on in one of them. What you changed in the other is kept here as a ' +
+      'project of its own.',
+  },
+  unread: {
+    origin: 'Could not be read',
+    text: 'A saved project could not be read. It is kept here as it was: a newer version of the app may open it.',
+  },
+};
+
+export const pinOrigin = ({ kind }: Pick<RecoveryPin, 'kind'>): string => PINS[kind].origin;
+
+/** Why there are copies, once for each reason. */
+export function pinsExplained(pins: readonly Pick<RecoveryPin, 'kind'>[]): string[] {
+  return [...new Set(pins.map(({ kind }) => PINS[kind].text))];
 }

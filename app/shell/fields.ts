@@ -18,6 +18,7 @@ import type {
   MidiDevice,
   MidiRig,
   OscPictures,
+  RecoveryPin,
   SamplePreviewState,
   SampleStatus,
   VoicePicture,
@@ -126,8 +127,8 @@ export class SettingsFields {
   _extClockRow: HTMLElement | null = null;
   _tuningRow: RangeInput | null = null;
   _settingsPressed: (() => boolean) | null = null;
-  /** Numbers the questions for recovery copies: only the newest answer is drawn. */
-  _recoveryAsked = 0;
+  /** As the engine last named them. */
+  _recoveryPins: readonly RecoveryPin[] = [];
   _bleAvailable = false;
   /** Of the open Bluetooth dialog. */
   _bleBody: HTMLElement | null = null;

@@ -27,6 +27,7 @@ const LISTENERS = new Set([
   'setMidiDeviceListener',
   'setMidiInputListener',
   'setStoreChangeListener',
+  'setLiveFileListener',
   'setRemoteTransportListener',
   'setSamplePreviewListener',
 ]);

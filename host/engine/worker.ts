@@ -50,6 +50,8 @@ const road = new Road();
 const takes = new Takes();
 const midi = new Midi(door, store, road, new MidiRig(store, door));
 const live = new LiveFile(store);
+live.onOwner = (name) => door.tell('speakFor', name);
+live.onNews = (news) => door.push('setLiveFileListener', news);
 const descriptors = new Descriptors();
 const sources = new Sources(descriptors);
 const sounds = new SoundStore(live.opened);
@@ -128,6 +130,7 @@ door.on('hidden', () => {
 });
 door.on('shown', () => {
   hidden = false;
+  live.pageShown();
 });
 // A hidden page fetches nothing that is recorded, and may end at any time.
 road.onRecorded = () => {

@@ -1,6 +1,7 @@
 /** The host's page part. Loaded before every script of the view, which refuses to start without `pelmatraHost`. */
 import engineUrl from '../engine/worker.ts?worker&url';
 import { Bridge } from './bridge';
+import { fileOrders } from './file_line';
 import { followPage, keepHolds, takeCleanEnd, takeOpenedFiles } from './life';
 import { MidiPort } from './midi_port';
 import { Platform } from './platform';
@@ -15,6 +16,7 @@ bridge.serve(new MidiPort(bridge, stream).orders);
 // Asked for a second time, a browser answers as before.
 bridge.serve({ keepStorage: () => navigator.storage?.persist?.() });
 bridge.serve(reportOrders);
+bridge.serve(fileOrders());
 
 const platform = new Platform(bridge);
 Object.defineProperty(globalThis, 'pelmatraHost', { value: platform });

@@ -233,25 +233,35 @@ test('a second tab opens the project, says that it keeps nothing, and writes not
   expect(await nameNow(first.page)).toBe('Mine');
 });
 
-test('a tab that outlives the other writes over its work only with an edit of its own, and keeps a copy', async () => {
+test('the newest state wins over a tab that could not keep its changes, and those are a copy', async () => {
   const context = await newContext();
   const first = await start(context);
-  await rename(first.page, 'Before');
+  await rename(first.page, 'Begun');
   await save(first.page);
   const second = await start(context);
-  await rename(first.page, 'Mine');
-  await leave(first.page);
-  await leave(second.page);
+  await rename(second.page, 'Stray');
+  expect(await save(second.page)).toMatchObject({ ok: false });
 
-  const third = await start(context);
-  expect(await nameNow(third.page)).toBe('Mine');
-  const fourth = await start(context);
-  await rename(third.page, 'Mine again');
-  await leave(third.page);
-  await rename(fourth.page, 'Theirs');
-  await expect.poll(() => save(fourth.page)).toMatchObject({ ok: true });
-  expect(await copies(fourth.page)).toHaveLength(1);
-  await fourth.page.reload();
-  await fourth.page.waitForFunction(() => found.length > 0 && app.engine.ready);
-  expect(await nameNow(fourth.page)).toBe('Theirs');
+  // Go on over there, as it says, and reload.
+  await rename(first.page, 'Gone on');
+  await first.page.reload();
+  await first.page.waitForFunction(() => found.length > 0 && app.engine.ready);
+  expect(await nameNow(first.page)).toBe('Gone on');
+  await rename(first.page, 'Further');
+  expect(await save(first.page)).toEqual({ ok: true });
+
+  await second.page.waitForSelector('.knob-dialog-title:has-text("has changed in another tab")');
+  await second.page.click('.knob-dialog-ok');
+  expect(await nameNow(second.page)).toBe('Gone on');
+  expect(await copies(second.page)).toMatchObject([{ kind: 'tab' }]);
+
+  // What stays open goes on from what the other has left.
+  await leave(first.page);
+  await expect.poll(() => nameNow(second.page)).toBe('Further');
+  await rename(second.page, 'To the end');
+  expect(await save(second.page)).toEqual({ ok: true });
+  await second.page.reload();
+  await second.page.waitForFunction(() => found.length > 0 && app.engine.ready);
+  expect(await nameNow(second.page)).toBe('To the end');
+  expect([...first.errors, ...second.errors]).toEqual([]);
 });

@@ -1,8 +1,8 @@
 /** The live project's own file, its recovery, and the road that reports failures. */
-import type { Incident } from '../../../vocabulary';
+import type { CopyKind, Incident, LiveFileNews } from '../../../vocabulary';
 import { asSent, json } from '../answers';
-import { type Arg, args, bool, int, textOrEmpty } from '../arguments';
-import { type Actions, bridgeError, none, once, onceHeard, report } from '../call';
+import { type Arg, args, bool, int, textOrEmpty, truth } from '../arguments';
+import { type Actions, bridgeError, listen, none, once, onceHeard, report } from '../call';
 
 export type { Incident };
 
@@ -37,6 +37,7 @@ export interface RecoveryPin {
   readonly name: string;
   readonly at: number;
   readonly bytes: number;
+  readonly kind: CopyKind;
 }
 
 export interface RestoreNotice {
@@ -79,12 +80,12 @@ function changed(action: string, answer: unknown): boolean {
 }
 
 const textAnswer = (_: string, answer: unknown): string => (answer ? String(answer) : '');
-const truth: Arg<unknown> = (_, v) => Boolean(v);
 const input: Arg<object | null | undefined> = (_, v) => JSON.stringify(v ?? {});
 const shareMode: Arg<'share' | 'email' | undefined> = (_, v) => String(v ?? 'share');
 
 export const persistenceActions = {
   persistSave: onceHeard(json<SaveOutcome>, args(bool('verify'))),
+  setLiveFileListener: listen(asSent<LiveFileNews>),
   persistVerify: onceHeard(json<LiveFile>, none),
   persistLoad: onceHeard(json<LiveFile>, none),
   unsavedChanges: once(changed, none),

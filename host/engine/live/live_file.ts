@@ -1,27 +1,33 @@
 /**
  * The live project on this device: the newest save, the one before it, a log of what has changed since, and copies kept
- * aside. A closed or killed tab loses nothing; a file that does not read is never written over unkept.
+ * aside. A closed or killed tab loses nothing; a file that does not read is never written over unkept. Of several tabs
+ * one writes, and whoever comes to the file later goes on from its newest state.
  */
-import { UNSAVED } from '../../../vocabulary';
+import { type LiveFileNews, type Project, UNSAVED } from '../../../vocabulary';
 import { storageTrouble } from '../files/file_store';
 import { type BranchRow, changedBranches } from '../store/branches';
 import type { Loaded, Refused } from '../store/load';
+import { sameWork } from '../store/saved_mark';
 import { type Change, type ProjectStore, replayed } from '../store/store';
 import { documentText } from '../store/texts';
 import { Copies } from './copies';
 import { Database } from './database';
 import { isFollow, Log } from './log';
-import { Owner } from './owner';
+import { Owner, pause } from './owner';
+import { Pen, Robbed } from './pen';
 
 interface Draft {
+  readonly project: Project;
   readonly text: string;
   /** Whether this is what the user's last named file holds. */
   readonly marked: boolean;
   /** The newest row of the log that it holds. */
   readonly row: number;
+  /** How often the file had come to this tab by then. */
+  readonly reign: number;
 }
 
-interface Save extends Draft {
+interface Save extends Omit<Draft, 'project' | 'reign'> {
   readonly number: number;
   readonly at: number;
   readonly sum: number;
@@ -46,10 +52,13 @@ interface Found {
 
 const ROWS_PER_SAVE = 200;
 const LOG_AGE = 30_000;
+/** In ms. A tab that has slept through its loss hears of it from the browser a moment after it wakes up. */
+const LATE_WORD = 250;
 
 const TOO_NEW =
   'Your project was saved by a newer version of the app. Update the app to open it. Nothing has been written over it.';
 const DAMAGED = 'Your saved project is damaged and cannot be opened. Nothing has been written over it.';
+const OVERTAKEN = 'Another tab had gone on with the project: its newest state stands here now.';
 const ABSENT = { ok: true, source: 'absent', recovered: 0, dropped: [] } as const;
 /** In the place of a save that the browser itself cannot read any more. */
 const LOST: Save = { text: '', marked: false, row: 0, number: 0, at: 0, sum: -1 };
@@ -60,6 +69,9 @@ export function sumOf(text: string): number {
   return sum >>> 0;
 }
 
+const changesIn = (rows: readonly BranchRow[], count: number) =>
+  rows.slice(0, count).filter((row) => !isFollow(row)).length;
+
 const refused = (detail: string): SaveAnswer => ({ ok: false, refused: true, detail });
 const failed = (detail: string): SaveAnswer => ({ ok: false, refused: false, detail });
 
@@ -69,15 +81,20 @@ export class LiveFile {
   cleanEnd = true;
   readonly opened = Database.open();
   readonly copies = new Copies(this.opened);
+  /** Whether this tab writes the file. */
+  owns = false;
+  onNews: (news: LiveFileNews) => void = () => {};
+  /** Who is to answer other tabs while this thread is busy; 0 for nobody. */
+  onOwner: (name: number) => void = () => {};
   private readonly owner = new Owner();
   /** Loads and saves, one after another. */
   private turn: Promise<unknown>;
   private database: Database | null = null;
+  private pen: Pen | null = null;
   private log: Log | null = null;
-  /** Whether this tab writes the file. One that gets it late takes it over with its first save. */
-  owns = false;
-  /** Whether this tab has changed its project while the file was another's. */
-  private strayed = false;
+  private reign = 0;
+  /** The latest one that began with another tab's newer state in the place of ours. */
+  private overtaken = 0;
   private installing = false;
   private failure = '';
   /** The newest save that reads, and whether it stands in the newest one's place. */
@@ -95,12 +112,14 @@ export class LiveFile {
   constructor(private readonly store: ProjectStore) {
     this.turn = Promise.all([this.opened, this.owner.decided]).then(([database]) => {
       this.database = database;
-      if (database) this.log = new Log(database);
-      this.owns = this.owner.isOwner;
+      if (!database) return;
+      this.pen = new Pen(database);
+      this.log = new Log(this.pen, () => {
+        this.owns = false;
+        this.saveIn(LATE_WORD);
+      });
     });
-    this.owner.onLate = () => {
-      if (this.strayed) void this.saveByItself();
-    };
+    this.owner.onTurn = () => this.followOwner();
     store.onChange((change) => this.follow(change));
   }
 
@@ -114,23 +133,32 @@ export class LiveFile {
 
   load(): Promise<object> {
     return this.inTurn(async () => {
+      if (this.owner.isOwner) await this.pen?.take();
+      this.owns = this.owner.isOwner;
       const found = await this.find();
       if (!('document' in found)) return found;
-      const { source, save, document, rows } = found;
-      const { loaded, rows: count } = replayed(document, rows);
-      const changes = rows.slice(0, count).filter((row) => !isFollow(row)).length;
+      const { source, save, rows } = found;
+      const newest = replayed(found.document, rows);
+      const changes = changesIn(rows, newest.rows);
       const recovered = this.cleanEnd || !this.owns ? 0 : changes;
       // A full disk has no room for a copy, and must not keep the project itself from opening.
-      if (recovered) await this.copies.keep(save.text, save, false).catch((error) => console.warn('[live]', error));
-      this.installing = true;
-      this.store.install(loaded, { kind: 'load' }, save.marked && !changes ? undefined : null);
-      this.installing = false;
-      this.begun = save.row;
-      const logged = (this.log?.last ?? 0) - save.row;
-      // Behind a row that does not fit, no later one would ever be replayed.
-      if (logged && this.owns) this.saveIn(count === logged ? LOG_AGE : 0);
-      return { ok: true, source, recovered, dropped: loaded.dropped };
+      if (recovered)
+        await this.copies.keep(save.text, save.at, 'recovery').catch((error) => console.warn('[live]', error));
+      this.install(found, newest);
+      return { ok: true, source, recovered, dropped: newest.loaded.dropped };
     });
+  }
+
+  private install({ save, rows }: Found, newest: ReturnType<typeof replayed>): void {
+    const { loaded, rows: count } = newest;
+    this.installing = true;
+    this.store.install(loaded, { kind: 'load' }, save.marked && !changesIn(rows, count) ? undefined : null);
+    this.installing = false;
+    this.begun = save.row;
+    const last = this.log?.last ?? 0;
+    this.log?.holds(last, this.store.project);
+    // Behind a row that does not fit, no later one would ever be replayed.
+    if (last > save.row && this.owns) this.saveIn(count === last - save.row ? LOG_AGE : 0);
   }
 
   /** Reads what is there and installs nothing. */
@@ -145,7 +173,7 @@ export class LiveFile {
   private async find(): Promise<Found | Refused | typeof ABSENT> {
     const { database, log } = this;
     if (!database || !log) return ABSENT;
-    const logged = await database.readAll<BranchRow>('log');
+    const logged = await database.readAll<BranchRow>('log', IDBKeyRange.lowerBound(1));
     log.last = Math.max(log.last, Number(logged.at(-1)?.key ?? 0));
     const read = (key: 'newest' | 'previous') => database.read<Save>('saves', key).catch(() => LOST);
     const newest = await read('newest');
@@ -191,22 +219,41 @@ export class LiveFile {
     if (!store.installed) return refused('There is no project yet.');
     if (this.paused) return refused('Saving is paused.');
     // The tree is read in the turn of the call; what comes later belongs to the log.
-    const text = store.saveProject();
-    const draft: Draft = { text, marked: store.equalsSaved, row: this.log?.last ?? 0 };
-    this.begun = draft.row;
+    const draft = this.draft();
     clearTimeout(this.timer);
     this.due = Infinity;
     return this.inTurn(() => this.write(draft, verify, durability)).catch((error) => failed(storageTrouble(error)));
   }
 
-  private async write(draft: Draft, verify: boolean, durability: IDBTransactionDurability): Promise<SaveAnswer> {
+  private draft(): Draft {
+    const { store } = this;
+    const text = store.saveProject();
+    this.begun = this.log?.last ?? 0;
+    return { project: store.settled, text, marked: store.equalsSaved, row: this.begun, reign: this.reign };
+  }
+
+  private async write(asked: Draft, verify: boolean, durability: IDBTransactionDurability): Promise<SaveAnswer> {
     const { database, log } = this;
     if (!database || !log) return failed(UNSAVED.storageless);
-    if (!this.owner.isOwner) return failed(UNSAVED.elsewhere);
-    const ready = this.owns ? draft : { ...draft, row: await this.takeOver(log) };
-    for (const save of this.unread) await this.copies.keep(save.text, save, true);
+    let draft = asked;
+    if (!this.owns) {
+      if (!(await this.owner.reach())) return failed(UNSAVED.elsewhere);
+      await this.takeOver();
+    }
+    if (draft.reign < this.overtaken) return refused(OVERTAKEN);
+    if (!this.owns) return failed(UNSAVED.elsewhere);
+    // What had changed here before the file came is in no log.
+    if (draft.reign < this.reign) draft = this.draft();
+    for (const save of this.unread) await this.copies.keep(save.text, save.at, 'unread');
     this.unread = [];
-    if (!this.isWritten(ready)) await this.put(database, ready, durability);
+    try {
+      if (!this.isWritten(draft)) await this.put(draft, durability);
+    } catch (error) {
+      if (!(error instanceof Robbed)) throw error;
+      this.owns = false;
+      await pause(LATE_WORD);
+      return this.write(draft, verify, durability);
+    }
     this.failure = '';
     if (!verify || (await database.read<Save>('saves', 'newest'))?.text === draft.text) return { ok: true };
     this.intact = false;
@@ -219,41 +266,114 @@ export class LiveFile {
     return intact && newest?.row === row && newest.marked === marked && newest.text === text;
   }
 
-  private async put(database: Database, draft: Draft, durability: IDBTransactionDurability): Promise<void> {
-    const { newest } = this;
+  private async put({ project, reign: _, ...draft }: Draft, durability: IDBTransactionDurability): Promise<void> {
+    const { newest, pen, log } = this;
     const save: Save = { ...draft, number: this.number + 1, at: Date.now(), sum: sumOf(draft.text) };
-    const step = ({ saves }: { readonly saves: IDBObjectStore }) => {
+    const step = (saves: IDBObjectStore) => {
       // What reads is pushed back, with the log behind it, never a damaged one.
       if (newest) saves.put(newest, 'previous');
       else saves.delete('previous');
       saves.put(save, 'newest');
     };
-    await database.write(['saves'], step, durability);
+    await pen?.write('saves', step, durability);
     this.newest = save;
     this.intact = true;
     this.number = save.number;
+    log?.holds(save.row, project);
     // By itself, since the log must not wait behind a save. Nobody reads these rows again.
-    const old = IDBKeyRange.upperBound(newest?.row ?? save.row);
-    await database.write(['log'], ({ log }) => log.delete(old), 'relaxed').catch((error) => console.warn(error));
+    const old = newest?.row ?? save.row;
+    if (!old) return;
+    const tidy = (rows: IDBObjectStore) => rows.delete(IDBKeyRange.bound(1, old));
+    await pen?.write('log', tidy, 'relaxed').catch((error) => console.warn(error));
   }
 
-  /** The other tab is gone: what it has left becomes a copy before ours takes its place, behind the last row there. */
-  private async takeOver(log: Log): Promise<number> {
-    const { number } = this;
-    const { last } = log;
+  // Several tabs
+
+  /** The browser has given the file to this tab, or to another one. */
+  private followOwner(): void {
+    const { isOwner, name } = this.owner;
+    this.onOwner(isOwner ? name : 0);
+    if (!isOwner) this.owns = false;
+    const follow = isOwner ? () => this.takeOver() : () => this.stepBack();
+    void this.inTurn(follow).catch((error) => this.noteFailure(storageTrouble(error)));
+  }
+
+  /** Another tab has taken the file while this one slept: it may be asleep itself by now. */
+  private async stepBack(): Promise<void> {
+    if (this.log && !this.owns && this.store.installed) await this.catchUp(this.log);
+    await this.owner.reach();
+  }
+
+  /** The file was another tab's until now. */
+  private async takeOver(): Promise<void> {
+    const { store, log, pen, owner } = this;
+    // Before the first load there is nothing here that could differ.
+    if (!log || !pen || this.owns || !store.installed || !owner.isOwner) return;
+    await pen.take();
+    const taken = await this.catchUp(log);
+    this.reign++;
+    if (taken) this.overtaken = this.reign;
+    this.owns = owner.isOwner;
+    if (!this.owns) return;
+    owner.spare = true;
+    const { project } = log.kept;
+    const { settled } = store;
+    if (!project) this.saveIn(0);
+    else if (settled !== project) log.add(changedBranches(project, settled, store.counters), settled);
+    if (!taken) this.onNews({ taken, copied: false });
+  }
+
+  /** Goes on from the file's newest state where that has moved since we knew it; our own changes become a copy. */
+  private async catchUp(log: Log): Promise<boolean> {
+    const { store, number } = this;
+    const { project } = log.kept;
+    log.forget();
     const found = await this.find();
-    if ('document' in found && (this.number !== number || log.last !== last)) {
-      const { project, counters } = replayed(found.document, found.rows).loaded;
-      await this.copies.keep(documentText(project, counters), found.save, true);
+    if (!('document' in found)) {
+      if ('error' in found && found.error === 'tooNew' && this.number !== number) throw new Error(TOO_NEW);
+      return false;
     }
-    this.owns = true;
-    return log.last;
+    const newest = replayed(found.document, found.rows);
+    const known = project && store.readDocument(documentText(project, store.counters));
+    if (project && known?.ok && sameWork(known.project, newest.loaded.project)) {
+      log.holds(log.last, project);
+      return false;
+    }
+    let copied: Project | null = null;
+    const now = Date.now();
+    // A finger may be on its way meanwhile.
+    while (this.hasStrayed(project) && copied !== store.settled) {
+      copied = store.settled;
+      await this.copies.keep(documentText(copied, store.counters), now, 'tab');
+    }
+    this.install(found, newest);
+    this.onNews({ taken: true, copied: copied !== null });
+    return true;
+  }
+
+  /** Whether there are changes here that the file, as we knew it, does not hold. */
+  private hasStrayed(known: Project | null): boolean {
+    const { store } = this;
+    store.takeIn();
+    return known ? !sameWork(known, store.settled) : !store.equalsSaved;
+  }
+
+  /** A tab that is only looked at shows the newest state; one with changes of its own holds on to them. */
+  pageShown(): void {
+    const { log, store } = this;
+    if (this.owns || !log || !store.installed) return;
+    const look = this.hasStrayed(log.kept.project) ? () => this.owner.reach() : () => this.stepBack();
+    void this.inTurn<unknown>(look).catch((error) => console.warn('[live]', error));
   }
 
   /** A save that nobody asked for; its failure waits until the view asks. */
   private async saveByItself(durability?: IDBTransactionDurability): Promise<void> {
     const answer = await this.save(false, durability);
-    if (!answer.ok && !answer.refused) this.failure = answer.detail;
+    if (!answer.ok && !answer.refused) this.noteFailure(answer.detail);
+  }
+
+  private noteFailure(detail: string): void {
+    this.failure = detail;
   }
 
   takeFailure(): string {
@@ -269,14 +389,13 @@ export class LiveFile {
   }
 
   private follow({ savedBefore, savedAfter, origin }: Change): void {
-    if (this.installing || savedBefore === savedAfter) return;
+    if (this.installing || savedBefore === savedAfter || !this.log) return;
     if (!this.owns) {
-      this.strayed = true;
       if (this.owner.isOwner) this.saveIn(0);
       return;
     }
-    if (!this.log) return;
-    this.log.add(changedBranches(savedBefore, savedAfter, this.store.counters));
+    this.owner.spare = false;
+    this.log.add(changedBranches(savedBefore, savedAfter, this.store.counters), savedAfter);
     const full = this.log.last - this.begun >= ROWS_PER_SAVE;
     this.saveIn(full || origin.kind === 'load' ? 0 : LOG_AGE);
   }

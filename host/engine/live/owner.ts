@@ -1,34 +1,116 @@
 /**
- * Two tabs share one live file, and one of them owns it for its whole life. At a reload the worker before may still be
- * going, so the first question waits a little.
+ * Several tabs share one live file, and one of them owns it: the one that holds the browser's lock. A page that was left
+ * may sleep and keep the lock, so a tab that does not get it asks on a line whether its owner lives, and takes it when
+ * nobody answers. An owner that is only busy is spoken for by its page (`host/page/file_line.ts`).
  */
+import { FILE_LINE, type FileTalk } from '../../../vocabulary/bridge';
+
 const LOCK = 'pelmatra.live';
+/** In ms. At a reload the worker before may still be going, so the first question waits a little. */
 const PATIENCE = 2000;
+/** In ms, from one question to the next. */
+const PAUSE = 250;
+/** So many questions in a row stay unanswered when the owner is gone for good. */
+const SILENCE = 6;
+/** And after so many a start need not wait any longer to read the file. */
+const QUIET = 2;
+
+export const pause = (ms: number) => new Promise<void>((over) => setTimeout(over, ms));
 
 export class Owner {
   isOwner = false;
   /** Settles when the file is ours, or after a while when it is another tab's. */
   readonly decided: Promise<void>;
-  /** The file has become ours after all. */
-  onLate: () => void = () => {};
+  /** The file has become ours, or is another tab's from now on. */
+  onTurn: () => void = () => {};
+  /** Whether a tab that starts may have the file at once: it came late to us, and we have changed nothing since. */
+  spare = false;
+  /** In what we say, so that our own page's word is not taken for another tab's. */
+  readonly name = Math.random();
+  private readonly line = new BroadcastChannel(FILE_LINE);
+  private starting = true;
+  private answered = false;
+  private asking: Promise<boolean> | null = null;
+  private stealing: Promise<true> | null = null;
+  private held: unknown = null;
+  private decide = () => {};
 
   constructor() {
-    this.decided = new Promise<void>((decide) => {
-      let late = false;
-      const timer = setTimeout(() => {
-        late = true;
-        decide();
-      }, PATIENCE);
-      const take = () => {
-        this.isOwner = true;
-        clearTimeout(timer);
-        decide();
-        if (late) this.onLate();
-        // Held until the worker ends.
-        return new Promise<never>(() => {});
-      };
-      if (navigator.locks) navigator.locks.request(LOCK, take).catch(take);
-      else take();
+    this.line.onmessage = ({ data }: MessageEvent<FileTalk>) => this.hear(data);
+    this.decided = new Promise((decide) => {
+      this.decide = decide;
     });
+    this.request({});
+    void this.start();
+  }
+
+  /** Whether the file is ours, after asking its owner where it is not. */
+  reach(): Promise<boolean> {
+    this.asking ??= this.ask().finally(() => {
+      this.asking = null;
+    });
+    return this.asking;
+  }
+
+  private async start(): Promise<void> {
+    const end = Date.now() + PATIENCE;
+    while (!(await this.reach()) && Date.now() < end);
+    this.starting = false;
+    this.decide();
+  }
+
+  private async ask(): Promise<boolean> {
+    for (let silent = 0; !this.isOwner && silent < SILENCE; silent++) {
+      if (silent === QUIET) this.decide();
+      this.answered = false;
+      this.say('whose');
+      await pause(PAUSE);
+      if (this.answered) return this.isOwner;
+    }
+    return this.isOwner || this.steal();
+  }
+
+  private steal(): Promise<true> {
+    this.stealing ??= new Promise((taken) => this.request({ steal: true }, () => taken(true)));
+    return this.stealing;
+  }
+
+  /** Held until the worker ends, or another tab takes it. */
+  private request(options: LockOptions, taken = () => {}): void {
+    const hold = () => {
+      this.held = hold;
+      this.isOwner = true;
+      this.stealing = null;
+      this.decide();
+      taken();
+      this.onTurn();
+      return new Promise<never>(() => {});
+    };
+    const lost = (error: unknown) => {
+      // Where locks are refused, each tab is on its own.
+      if ((error as Error)?.name !== 'AbortError') return void hold();
+      // We may have taken it from ourselves.
+      if (this.held !== hold) return;
+      this.isOwner = false;
+      this.onTurn();
+      this.request({});
+    };
+    if (navigator.locks) navigator.locks.request(LOCK, options, hold).catch(lost);
+    else hold();
+  }
+
+  private say(word: FileTalk['word']): void {
+    const { name, starting } = this;
+    this.line.postMessage({ word, name, starting } satisfies FileTalk);
+  }
+
+  private hear({ word, name, starting }: FileTalk): void {
+    if (name === this.name) return;
+    if (word === 'whose') {
+      if (this.isOwner) this.say(this.spare && starting ? 'yours' : 'mine');
+      return;
+    }
+    this.answered = true;
+    if (word === 'yours' && this.starting && !this.isOwner) void this.steal();
   }
 }

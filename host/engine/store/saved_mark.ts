@@ -2,6 +2,9 @@
 import type { Project } from '../../../vocabulary';
 import { same } from './tree';
 
+export const sameWork = (one: Project, other: Project): boolean =>
+  (Object.keys(other) as (keyof Project)[]).every((name) => name === 'cursor' || same(one[name], other[name]));
+
 export class SavedMark {
   private saved: Project | null = null;
   private staged: Project | null = null;
@@ -12,9 +15,7 @@ export class SavedMark {
   }
 
   holds(tree: Project): boolean {
-    const { saved } = this;
-    if (!saved) return false;
-    return (Object.keys(tree) as (keyof Project)[]).every((name) => name === 'cursor' || same(saved[name], tree[name]));
+    return this.saved !== null && sameWork(this.saved, tree);
   }
 
   /** A file has been written with this tree; it counts once the file is where the user wanted it. */

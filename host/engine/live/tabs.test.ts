@@ -1,0 +1,282 @@
+/**
+ * Several tabs with one project. The model opens, edits, leaves, wakes and closes them in any order, over the real live
+ * file: what was last said to be kept is there, and what could not be is among the copies. TABS runs so many orders,
+ * SEED begins with another.
+ */
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { FakeBrowser, Tab } from '../../../tests/fake_tabs';
+import { fileOrders } from '../../page/file_line';
+import { ProjectStore } from '../store/store';
+import { LiveFile } from './live_file';
+
+let browser: FakeBrowser;
+beforeEach(() => vi.spyOn(console, 'warn').mockImplementation(() => {}));
+afterEach(() => {
+  vi.unstubAllGlobals();
+  vi.restoreAllMocks();
+});
+
+/** A project's notes are the words of its description: each edit adds one. */
+const wordsOf = (text: string): string[] => text.split(' ').filter(Boolean);
+const notesIn = (text: string): string[] => wordsOf(JSON.parse(text)?.description ?? '');
+
+class OpenTab {
+  readonly tab = new Tab();
+  readonly store: ProjectStore;
+  readonly live: LiveFile;
+  /** As the last save that was said to be done held them. */
+  kept: readonly string[] = [];
+  news: string[] = [];
+  /** What stood here each time that something else took its place. */
+  readonly replaced: string[][] = [];
+
+  constructor() {
+    const { page, engine } = this.tab;
+    const { speakFor } = browser.in(page, fileOrders) as { speakFor: (name: number) => void };
+    [this.store, this.live] = browser.in(engine, () => {
+      const store = new ProjectStore();
+      return [store, new LiveFile(store)];
+    });
+    this.live.onOwner = (name) => browser.send(page, () => speakFor(name));
+    this.live.onNews = ({ taken, copied }) => this.news.push(copied ? 'copied' : taken ? 'taken' : 'ours');
+    this.store.onChange(({ savedBefore, origin }) => {
+      if (origin.kind === 'load') this.replaced.push(wordsOf(savedBefore.info?.description ?? ''));
+    });
+    this.ask(async () => {
+      const found = (await this.live.load()) as { source?: string };
+      if (found.source === 'absent') this.store.loadProject('null');
+    });
+  }
+
+  ask(run: () => unknown): void {
+    browser.send(this.tab.engine, run);
+  }
+
+  get notes(): string[] {
+    return notesIn(this.store.saveProject());
+  }
+
+  edit(note: string): void {
+    this.ask(() => {
+      if (!this.store.installed) return;
+      const description = [...this.notes, note].join(' ');
+      this.store.applyEdit(JSON.stringify({ op: 'setProjectDescription', description }));
+    });
+  }
+
+  look(octave: number): void {
+    this.ask(() => this.store.applyEdit(JSON.stringify({ op: 'setOctave', octave })));
+  }
+
+  save(): void {
+    this.ask(async () => {
+      const { notes } = this;
+      const { ok } = await this.live.save();
+      if (ok) this.kept = notes;
+    });
+  }
+
+  /** Hidden first, as a page is; a tab that crashes is not even that. */
+  async end(how: 'closed' | 'crashed' | 'asleep'): Promise<void> {
+    if (how !== 'crashed') this.ask(() => this.live.pageHidden());
+    await browser.pass(how === 'crashed' ? 0 : 20);
+    browser.stop(this.tab, how === 'asleep' ? 'asleep' : 'gone');
+  }
+
+  wake(): void {
+    this.tab.asleep = false;
+    this.ask(() => this.live.pageShown());
+  }
+}
+
+async function opened(): Promise<OpenTab> {
+  const tab = new OpenTab();
+  await browser.pass(3000);
+  return tab;
+}
+
+async function edited(tab: OpenTab, note: string): Promise<void> {
+  tab.edit(note);
+  await browser.pass(100);
+  tab.save();
+  await browser.pass(500);
+}
+
+async function copies(tab: OpenTab): Promise<string[][]> {
+  let all: string[][] = [];
+  tab.ask(async () => {
+    const list = await tab.live.copies.list();
+    all = (await Promise.all(list.map(({ name }) => tab.live.copies.text(name)))).map((text) =>
+      notesIn(text ?? 'null'),
+    );
+  });
+  await browser.pass(100);
+  return all;
+}
+
+test('a second tab that was told it keeps nothing never replaces what the first went on with', async () => {
+  browser = new FakeBrowser();
+  const first = await opened();
+  await edited(first, 'a');
+  const second = await opened();
+  await edited(second, 'stray');
+  expect(second.kept).toEqual([]);
+  await edited(first, 'b');
+
+  await first.end('closed');
+  const again = await opened();
+  expect(again.notes).toEqual(['a', 'b']);
+  await edited(again, 'c');
+  expect(again.kept).toEqual(['a', 'b', 'c']);
+  expect(second.notes).toEqual(['a', 'b']);
+  expect(second.news).toContain('copied');
+  expect(await copies(again)).toEqual([['a', 'stray']]);
+});
+
+test('a tab that outlives the other goes on from what that one left', async () => {
+  browser = new FakeBrowser();
+  const first = await opened();
+  await edited(first, 'a');
+  const second = await opened();
+  await edited(first, 'b');
+  await first.end('closed');
+  await browser.pass(300);
+  await edited(second, 'c');
+  expect(second.kept).toEqual(['a', 'b', 'c']);
+  expect(await copies(second)).toEqual([]);
+});
+
+test('changes of a second tab are kept after all where the first has not moved on', async () => {
+  browser = new FakeBrowser();
+  const first = await opened();
+  await edited(first, 'a');
+  const second = await opened();
+  await edited(second, 'b');
+  first.look(2);
+  await first.end('closed');
+  await browser.pass(1000);
+  await second.end('crashed');
+  const third = await opened();
+  expect(third.notes).toEqual(['a', 'b']);
+});
+
+test('a page that sleeps loses the file to the next one, and goes on from its newest state', async () => {
+  browser = new FakeBrowser();
+  const first = await opened();
+  await edited(first, 'a');
+  await first.end('asleep');
+  const second = await opened();
+  await edited(second, 'b');
+  expect(second.kept).toEqual(['a', 'b']);
+  // Back, and this time it is the other that sleeps.
+  await second.end('asleep');
+  first.wake();
+  await browser.pass(3000);
+  await edited(first, 'c');
+  expect(first.kept).toEqual(['a', 'b', 'c']);
+});
+
+test('an owner that computes for seconds, or whose page does, keeps the file', async () => {
+  browser = new FakeBrowser();
+  const first = await opened();
+  await edited(first, 'a');
+  for (const thread of [first.tab.engine, first.tab.page]) {
+    thread.busyUntil = browser.now + 20_000;
+    const second = await opened();
+    await edited(second, 'stray');
+    expect(second.kept).toEqual([]);
+    await browser.pass(20_000);
+    await edited(first, 'b');
+    expect(first.kept).toContain('b');
+    await second.end('closed');
+  }
+});
+
+function dice(seed: number): () => number {
+  let state = seed;
+  return () => {
+    state = (state + 0x6d2b79f5) | 0;
+    let t = Math.imul(state ^ (state >>> 15), 1 | state);
+    t = (t + Math.imul(t ^ (t >>> 7), 61 | t)) ^ t;
+    return ((t ^ (t >>> 14)) >>> 0) / 2 ** 32;
+  };
+}
+
+/** What is wrong after one random order, with the way there. */
+async function played(seed: number): Promise<string[]> {
+  const random = dice(seed);
+  browser = new FakeBrowser(random);
+  const all: OpenTab[] = [];
+  const said: string[] = [];
+  const kept = new Set<string>();
+  const among = <T>(items: readonly T[]): T => items[Math.floor(random() * items.length)];
+  const open = () => all.filter(({ tab }) => !tab.gone);
+  let notes = 0;
+  const passing = async (ms: number) => {
+    await browser.pass(ms);
+    for (const one of open()) {
+      for (const note of one.kept) kept.add(note);
+      const { asleep, engine } = one.tab;
+      // What an owner has had for a while needs no save.
+      if (ms >= 300 && !asleep && engine.busyUntil < browser.now - 300 && one.live.owns) {
+        for (const note of one.notes) kept.add(note);
+      }
+    }
+  };
+  const moves: Readonly<Record<string, (one: OpenTab) => unknown>> = {
+    edit: (one) => one.edit(`n${++notes}`),
+    save: (one) => one.save(),
+    look: (one) => one.look(Math.floor(random() * 8)),
+    busy: ({ tab }) => {
+      tab.engine.busyUntil = browser.now + random() * 4000;
+    },
+    sleep: (one) => one.end('asleep'),
+    close: (one) => one.end('closed'),
+    crash: (one) => one.end('crashed'),
+    reload: async (one) => {
+      await one.end('closed');
+      await passing(random() * 1000);
+      all.push(new OpenTab());
+    },
+  };
+  const names = ['edit', 'edit', 'edit', 'edit', 'save', 'save', 'look', ...Object.keys(moves)];
+  for (let step = 0; step < 24; step++) {
+    const one = open().length ? among(open()) : null;
+    if (!one || (open().length < 3 && random() < 0.1)) {
+      all.push(new OpenTab());
+      said.push(`open ${all.length}`);
+    } else if (one.tab.asleep) {
+      one.wake();
+      said.push(`wake ${all.indexOf(one) + 1}`);
+    } else {
+      const name = among(names);
+      said.push(`${name} ${all.indexOf(one) + 1}`);
+      await moves[name](one);
+    }
+    await passing(among([0, 5, 50, 400, 3000]));
+  }
+  // One tab is left, with nobody awake beside it: it keeps what is done there.
+  const [last = new OpenTab(), ...others] = open();
+  if (last.tab.asleep) last.wake();
+  for (const other of others) await other.end(other.tab.asleep ? 'crashed' : 'closed');
+  await passing(12_000);
+  last.edit('last');
+  await passing(100);
+  last.save();
+  await passing(5000);
+  const wrong = last.kept.includes('last') ? [] : ['the last tab keeps nothing'];
+  await last.end('closed');
+  const final = await opened();
+  const aside = new Set((await copies(final)).flat());
+  const held = new Set(final.notes);
+  for (const note of kept) if (!held.has(note)) wrong.push(`${note} was kept`);
+  for (const one of all) {
+    for (const note of one.replaced.flat()) if (!held.has(note) && !aside.has(note)) wrong.push(`${note} is nowhere`);
+  }
+  return wrong.length ? [`order ${seed}: ${said.join(', ')}`, ...new Set(wrong)] : [];
+}
+
+test('whatever is done in whichever tab, what was said to be kept is there', async () => {
+  const first = Number(process.env.SEED ?? 1);
+  for (let seed = first; seed < first + Number(process.env.TABS ?? 150); seed++) expect(await played(seed)).toEqual([]);
+});
