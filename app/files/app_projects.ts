@@ -95,12 +95,31 @@ export class AppProjects {
 
   /** The view starts anew on what was saved: after a refused save that is the project from before. */
   async _finishProjectImport(this: PelmatraApp): Promise<void> {
+    // The question below says it.
+    this._saveErrorAlerted = true;
     const saved = await this._underLoadVeil(() => this._saveState());
     if (saved && !saved.ok && saved.refused) {
       const why = `It could not be saved (${saved.detail}), so the previous project stays.`;
       await this._openAlertDialog('Could not keep the loaded project', why);
+    } else if (saved && !saved.ok && (await this._askUnkept())) {
+      this._adoptInstalledSlot();
+      this._setActiveView('sequencer');
+      return;
     }
     this._reloadView();
+  }
+
+  /** Whether to go on with a project that is only in memory; otherwise the one from before comes back. */
+  _askUnkept(this: PelmatraApp): Promise<boolean> {
+    return this._openDialog<boolean>({
+      title: 'Could not keep the loaded project',
+      message: `${this._whyUnsaved()}\n\nYou can play it all the same, or go back to the project from before.`,
+      buttons: [
+        { label: 'Go back', value: false },
+        { label: 'Play it', class: 'knob-dialog-ok', value: true },
+      ],
+      cancel: true,
+    });
   }
 
   _reloadView(): void {

@@ -131,20 +131,31 @@ test.each([
 });
 
 test.each([
-  [{ ok: true }, []],
-  [{ ok: false, refused: false, detail: 'disk full' }, []],
+  [{ ok: true }, true, ['anew']],
+  [{ ok: false, refused: false, detail: 'disk full' }, true, ['Could not keep the loaded project', 'stays']],
+  [{ ok: false, refused: false, detail: 'disk full' }, false, ['Could not keep the loaded project', 'anew']],
   [
     { ok: false, refused: true, detail: 'no kits' },
-    ['Could not keep the loaded project: It could not be saved (no kits), so the previous project stays.'],
+    true,
+    ['Could not keep the loaded project: It could not be saved (no kits), so the previous project stays.', 'anew'],
   ],
-])('a loaded project is saved before the page starts anew: %j', async (saved, said) => {
+])('a loaded project is saved, or asked about, before the page starts anew: %j, %j', async (saved, plays, then) => {
+  Object.assign(view, {
+    _whyUnsaved: () => '',
+    _setActiveView: () => {},
+    _adoptInstalledSlot: () => told.push('stays'),
+  });
+  view._openDialog = async ({ title }) => {
+    told.push(String(title));
+    return plays as never;
+  };
   view._saveState = async () => {
     told.push('saved');
     return saved as never;
   };
   view._reloadView = () => told.push('anew');
   await view._finishProjectImport();
-  expect(told).toEqual(['saved', ...said, 'anew']);
+  expect(told).toEqual(['saved', ...then]);
 });
 
 test('the app ends where the host can end it, and a tab that stays says so', () => {
