@@ -129,7 +129,7 @@ export const ACTIONS: Readonly<Record<string, ActionCase>> = {
   setStoreChangeListener: listens,
   setRemoteTransportListener: listens,
 
-  loadProject: hears(inJson(record({ ok: is(true) })), 'null'),
+  loadProject: hears(inJson(record({ ok: is(true) })), 'null', false),
   checkpoint: fire(),
   applyEdit: hears(int, JSON.stringify({ op: 'setOctave', octave: 4 })),
   undo: hears(is(0, 1)),

@@ -204,10 +204,11 @@ export class NativeAudioEngine extends NativeLive {
     });
   }
 
-  async loadProject(json: string): Promise<ProjectLoad> {
+  /** Counts as saved, unless it is a project that may stand in no file of the user's. */
+  async loadProject(json: string, unsaved = false): Promise<ProjectLoad> {
     const { loadProject } = plugin();
     if (!loadProject) return { ok: true };
-    return JSON.parse(await new Promise<string>((resolve, reject) => loadProject(json, resolve, reject)));
+    return JSON.parse(await new Promise<string>((resolve, reject) => loadProject(json, unsaved, resolve, reject)));
   }
 
   saveProject(cb?: Heard<string | null>): Promise<string | null> {

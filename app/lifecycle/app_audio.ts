@@ -7,7 +7,7 @@ import { platform } from '../engine/platform';
 import { installMixin, type PelmatraApp } from '../shell/app';
 import { byId } from '../ui/html';
 import { afterPaint } from './after_paint';
-import type { ProjectDocument } from './local_storage';
+import { type ProjectDocument, storedProject } from './local_storage';
 
 const SEED_BEAT_MS = 100;
 const SEED_BEATS = 50;
@@ -153,7 +153,9 @@ export class AppAudio {
       this._reportDroppedFields(file.dropped);
       return done();
     }
-    const loaded: ProjectLoad = await this.engine.loadProject(JSON.stringify(fallback)).catch(failedCall);
+    // A project from the view's own storage stands in no file that the user has named.
+    const own = storedProject() !== null;
+    const loaded: ProjectLoad = await this.engine.loadProject(JSON.stringify(fallback), own).catch(failedCall);
     if (!loaded.ok) return done(loaded);
     this._reportDroppedFields(loaded.dropped);
     try {

@@ -81,6 +81,7 @@ export class AppBootDialogs {
     let reloading = false;
     try {
       const before = await engine.saveProject();
+      const unsaved = await engine.unsavedChanges();
       const loaded = await engine.loadProject(JSON.stringify(PELMATRA_DEFAULT_PROJECT));
       if (!loaded.ok) {
         this._openAlertDialog('Reset failed', loaded.message || 'The factory demo could not be loaded.');
@@ -88,7 +89,7 @@ export class AppBootDialogs {
       }
       const saved = await engine.persistSave(true);
       if (!saved.ok) {
-        if (before && before !== 'null') await engine.loadProject(before);
+        if (before && before !== 'null') await engine.loadProject(before, unsaved);
         this._adoptInstalledSlot();
         this._openAlertDialog('Reset failed', saved.detail);
         return;

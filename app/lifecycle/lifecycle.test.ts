@@ -168,7 +168,8 @@ test.each([
     view._loadState();
     view._seedStore();
     await wait(100);
-    expect(actions('loadProject')).toEqual([['loadProject', sent]]);
+    // No file of the user's holds it yet, so New has to ask.
+    expect(actions('loadProject')).toEqual([['loadProject', sent, sent === project]]);
     expect(Object.fromEntries(storage)).toEqual(left);
   },
 );

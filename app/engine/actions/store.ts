@@ -1,7 +1,7 @@
 /** The project as a whole: loading, edits, history, the views of it, and what no single view can tell. */
 import type { PatternId, TrackId } from '../../../vocabulary';
 import { asSent, json } from '../answers';
-import { args, asText, intArg, pad, padArg, pattern, patternOrNoneArg } from '../arguments';
+import { args, asText, intArg, pad, padArg, pattern, patternOrNoneArg, truth } from '../arguments';
 import { type Actions, ask, askOrZero, fire, misuse, none, once, shown } from '../call';
 
 /** What `loadProject` answers, as JSON text. */
@@ -41,7 +41,7 @@ export interface VoiceLevel {
 }
 
 export const storeActions = {
-  loadProject: ask(asSent<string>, args(asText)),
+  loadProject: ask(asSent<string>, args(asText, truth)),
   applyEdit: askOrZero(asSent<number>, args(asText)),
   checkpoint: fire(none),
   undo: ask(asSent<number>, none),

@@ -3,7 +3,7 @@ import type { Actions } from '../door';
 import type { ProjectStore } from '../store/store';
 
 export const storeActions = (store: ProjectStore): Actions => ({
-  loadProject: (text: string) => store.loadProject(text),
+  loadProject: (text: string, unsaved?: boolean) => store.loadProject(text, unsaved),
   applyEdit: (text: string) => store.applyEdit(text),
   checkpoint: () => store.checkpoint(),
   undo: () => store.undo(),

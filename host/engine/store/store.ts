@@ -172,10 +172,10 @@ export class ProjectStore {
     return `{"gen":${this.generation},"views":{${listed(moved)}}}`;
   }
 
-  /** New, the first start and the factory reset: what is installed counts as saved. */
-  loadProject(text: string): string {
+  /** New, the first start and the factory reset: what is installed counts as saved, unless it is said not to be. */
+  loadProject(text: string, unsaved = false): string {
     const document = readDocument(text, this.counters);
-    if (document.ok) this.install(document, { kind: 'load' });
+    if (document.ok) this.install(document, { kind: 'load' }, unsaved ? null : undefined);
     return loadAnswer(document);
   }
 
