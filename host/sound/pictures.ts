@@ -4,7 +4,7 @@
  */
 import { OSC_FRAME_DEFAULT, OSC_TYPE_IDS, PAD_TYPE_IDS } from '../../vocabulary/index';
 import { Fourier } from './fft';
-import { cos, exp2, gainToDb, log2 } from './maths';
+import { cos, exp2, gainToDb, log2, sin } from './maths';
 import { Envelope } from './modulation/envelope';
 import type { TrackProgram } from './program';
 import type { Wavetable } from './samples';
@@ -130,6 +130,13 @@ const WAVE_COLUMNS = 512;
 const LINE_POINTS = 128;
 const MOST_LINES = 64;
 const NOISE_SECONDS = 0.01;
+/** Frames on either side from which a value between two of them is told. */
+const REACH = 32;
+/** The offset that nobody sees, as a share of the peak, and the time after which there is hardly more. */
+const BALANCED = 0.001;
+const BALANCE_SECONDS = 0.12;
+/** Places at which two windows are compared. */
+const LOOKS = 32;
 const KIND = { windows: 0, sample: 1, table: 2 } as const;
 
 /** Keeps what every oscillator plays, with its level, its place in a table and the envelope beside it. */
@@ -140,7 +147,10 @@ class Recording {
   readonly loudness: Float32Array;
   frames = 0;
 
-  constructor(most: number) {
+  constructor(
+    readonly rate: number,
+    most: number,
+  ) {
     const four = () => Array.from({ length: OSCILLATORS }, () => new Float32Array(most));
     this.signals = four();
     this.levels = four();
@@ -167,6 +177,22 @@ class Recording {
   heard(osc: number, n: number): number {
     return this.signals[osc][n] * this.levels[osc][n] * this.loudness[n];
   }
+
+  /** What the oscillator plays with its Level, whatever the voice's envelope makes of it. */
+  waveOf(osc: number): Float32Array {
+    const levels = this.levels[osc];
+    return this.signals[osc].slice(0, this.frames).map((value, n) => value * levels[n]);
+  }
+
+  /** Frames up to where the voice's envelope has closed. */
+  get sounding(): number {
+    const { loudness } = this;
+    let most = 0;
+    for (let n = 0; n < this.frames; n++) most = Math.max(most, loudness[n] || 0);
+    let end = Math.min(this.frames, loudness.length);
+    while (end > 1 && loudness[end - 1] <= OVER * most) end--;
+    return end;
+  }
 }
 
 interface OscPicture {
@@ -189,7 +215,7 @@ interface OscPicture {
 
 /** The same note, each oscillator by itself after its Level and the envelope, ahead of the filters. */
 export function previewOscs(asked: SoloNote): Float32Array {
-  const recording = new Recording(voiceFrames(asked));
+  const recording = new Recording(asked.rate, voiceFrames(asked));
   const { program, sound, frames } = render(asked, recording);
   const length = Math.min(frames, recording.loudness.length, Math.max(1, recording.frames));
   const pictures = Array.from({ length: OSCILLATORS }, (_, osc) =>
@@ -255,42 +281,99 @@ function drawOscillator(
     picture.length = (CYCLES * rate) / picture.hertz;
   }
   const isTable = type === OSC_TYPE_IDS.wavetable;
-  cutWindows(picture, recording, osc, frames, isTable ? loudest : -1);
+  const at = osc * OSC_STRIDE;
+  const bent = program.values[at + OSC.Feedback] > 0 || program.values[at + OSC.Pd] > 0;
+  cutWindows(picture, recording, osc, frames, isTable ? loudest : -1, bent);
   if (isTable) drawTable(picture, asked, program, recording, osc, frames, loudest);
   return picture;
 }
 
-/** Cuts windows in time order; with `first` of at least 0 the first one comes from there instead. */
-function cutWindows(picture: OscPicture, recording: Recording, osc: number, frames: number, first: number): void {
-  const { length, norms, windows, peak } = picture;
-  for (let w = 0; w < WINDOWS; w++) {
-    const room = Math.max(0, frames - length);
-    const wanted = w === 0 && first >= 0 ? Math.min(first, room) : (room * w) / (WINDOWS - 1);
-    const start = risingFrom(recording, osc, wanted, length, frames);
-    let most = 0;
+/**
+ * Cuts windows in time order while the voice sounds; with `first` of at least 0 the first one comes from there instead. The
+ * voice's envelope is taken out: what is the same all along draws the same in every window.
+ */
+function cutWindows(
+  picture: OscPicture,
+  recording: Recording,
+  osc: number,
+  frames: number,
+  first: number,
+  bent: boolean,
+): void {
+  const { length, norms, windows } = picture;
+  const wave = recording.waveOf(osc);
+  const room = Math.max(REACH, Math.min(frames, recording.sounding) - 2 * length);
+  const cut = (window: number, start: number) => {
+    let sum = 0;
     for (let p = 0; p < POINTS; p++) {
-      const place = start + (p * length) / POINTS;
-      const k = Math.floor(place);
-      const one = k < frames ? recording.heard(osc, k) : 0;
-      const two = k + 1 < frames ? recording.heard(osc, k + 1) : 0;
-      const value = one + (two - one) * (place - k);
-      windows[w * POINTS + p] = value;
-      most = Math.max(most, Math.abs(value));
+      const value = between(wave, start + (p * length) / POINTS);
+      windows[window * POINTS + p] = value;
+      norms[window] = Math.max(p === 0 ? 0 : norms[window], Math.abs(value));
+      sum += value;
     }
-    // A window in a gap draws small instead of blowing its noise up.
-    norms[w] = Math.max(most, peak / 10) || 1;
+    return Math.abs(sum / POINTS) < BALANCED * norms[window];
+  };
+  // A bent cycle takes a moment to balance round 0.
+  let from = REACH;
+  const latest = bent ? Math.min(BALANCE_SECONDS * recording.rate, room / 2) : 0;
+  while (from < latest && !cut(0, from)) from += length;
+
+  let start = -1;
+  for (let w = 0; w < WINDOWS; w++) {
+    const wanted =
+      w === 0 && first >= 0 ? Math.min(first, room) : from + (Math.max(0, room - from) * w) / (WINDOWS - 1);
+    start = alike(wave, wanted, length, start);
+    cut(w, start);
   }
+  const peak = Math.max(...norms);
+  // A window in a gap draws small instead of blowing its noise up.
+  for (let w = 0; w < WINDOWS; w++) norms[w] = Math.max(norms[w], peak / 10) || 1;
 }
 
-/** The next place within two cycles where the wave rises through 0; the wanted one when there is none. */
-function risingFrom(recording: Recording, osc: number, wanted: number, length: number, frames: number): number {
-  const from = Math.floor(wanted);
-  for (let n = from; n < from + length && n + 1 < frames; n++) {
-    const one = recording.heard(osc, n);
-    const two = recording.heard(osc, n + 1);
-    if (one <= 0 && two > 0) return n + one / (one - two);
+/** A value between two frames. A straight line there would give every edge another shape in each window. */
+function between(wave: Float32Array, place: number): number {
+  const near = Math.floor(place);
+  const part = place - near;
+  if (part < 1e-6) return wave[near] ?? 0;
+  const edge = sin(Math.PI * part) / Math.PI;
+  let sum = 0;
+  for (let k = 1 - REACH; k <= REACH; k++) {
+    const away = part - k;
+    const soft = 0.42 + 0.5 * cos((Math.PI * away) / REACH) + 0.08 * cos((2 * Math.PI * away) / REACH);
+    sum += (((k & 1) === 0 ? edge : -edge) / away) * soft * (wave[near + k] ?? 0);
   }
-  return wanted;
+  return sum;
+}
+
+/**
+ * Where the wave rises through 0 within the next cycle; of several places the one from which it looks most like from
+ * `other`, the start of the window before. The wanted place when there is none.
+ */
+function alike(wave: Float32Array, wanted: number, length: number, other: number): number {
+  const from = Math.floor(wanted);
+  let found = wanted;
+  let closest = Number.POSITIVE_INFINITY;
+  for (let n = from; n < from + length / CYCLES + 1; n++) {
+    if (wave[n] > 0 || !(wave[n + 1] > 0)) continue;
+    let low = n;
+    let high = n + 1;
+    for (let halving = 0; halving < 20; halving++) {
+      const middle = (low + high) / 2;
+      if (between(wave, middle) > 0) high = middle;
+      else low = middle;
+    }
+    if (other < 0) return low;
+    let apart = 0;
+    for (let p = 0; p < LOOKS; p++) {
+      const along = (p * length) / LOOKS;
+      const difference = between(wave, low + along) - between(wave, other + along);
+      apart += difference * difference;
+    }
+    if (apart >= closest) continue;
+    closest = apart;
+    found = low;
+  }
+  return found;
 }
 
 function drawTable(
