@@ -109,7 +109,7 @@ export const PITCHED_FILTER_TYPES: readonly ChoiceOf<'filterType'>[] = [
   'ladderbp',
   'modal',
 ];
-export const REVERB_TYPE_VALUES = ['room', 'hall', 'chamber', 'plate', 'spring', 'gated', 'reverse'] as const;
+export const REVERB_TYPE_VALUES = ['room', 'chamber', 'hall', 'plate', 'spring', 'gated', 'reverse'] as const;
 
 /** Bit k of `mask` is set when the scale holds the tone k semitones above the root. "chromatic" locks nothing. */
 export const SCALES = [

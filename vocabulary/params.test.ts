@@ -49,7 +49,6 @@ test('lists that stand in wire order agree with the numbers', () => {
     [OSC_TYPE_VALUES, OSC_TYPE_IDS],
     [FILTER_TYPE_VALUES, FILTER_TYPE_IDS],
     [PAD_EFFECT_TYPES, EFFECT_TYPE_IDS],
-    [REVERB_TYPE_VALUES, REVERB_TYPE_IDS],
     [['none', ...OSC_MODS[2].map(({ name }) => name)], OSC_MOD2_IDS],
     [['none', ...OSC_MODS[3].map(({ name }) => name)], OSC_MOD3_IDS],
     [['none', ...OSC_MODS[4].map(({ name }) => name)], OSC_MOD4_IDS],
@@ -57,6 +56,12 @@ test('lists that stand in wire order agree with the numbers', () => {
   ];
   for (const [names, ids] of lists)
     expect(names).toEqual([...Array(names.length).keys()].map((id) => namesByNumber(ids).get(id)));
+});
+
+test('every reverb is offered, from the smallest room on and not by its number', () => {
+  expect(new Set<string>(REVERB_TYPE_VALUES)).toEqual(new Set(Object.keys(REVERB_TYPE_IDS)));
+  expect(REVERB_TYPE_VALUES.slice(0, 3)).toEqual(['room', 'chamber', 'hall']);
+  expect([REVERB_TYPE_IDS.hall, REVERB_TYPE_IDS.chamber]).toEqual([1, 2]);
 });
 
 test('a division lasts what its label says, and the synced delay takes a run of them', () => {
