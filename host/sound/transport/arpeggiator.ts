@@ -136,6 +136,14 @@ export class Arpeggiator {
     this.hits = 0;
   }
 
+  /** The music has gone on without this track: only keys that are down still feed it. */
+  leave(): void {
+    for (let i = this.open.length - 1; i >= 0; i--) {
+      if (this.open[i].end < Number.POSITIVE_INFINITY) this.open.splice(i, 1);
+    }
+    if (this.open.length === 0) this.clear(true);
+  }
+
   /** A new tempo moves the ends of steps' notes; keys last as long as they are held. */
   stretch(now: number, factor: number): void {
     for (const note of this.open) {

@@ -153,6 +153,35 @@ describe('the arpeggiator', () => {
     expect(chord({ arpHold: false }, 1).run(16 * CELL - 64).length).toBe(1);
   });
 
+  test('under keys that are held on a project just loaded it has the tempo on screen', () => {
+    const params = { padType: 'poly', arpEnabled: true };
+    const listener = new Listener(project({ kits: { kit1: { pad1: params } }, patterns: [{ bpm: 240 }] }));
+    apply(listener.transport, 1, ['trigger', -1, 'pad1', 0, -1, 1, 60, false, -1, 'pat1', -1]);
+    expect(listener.run(4 * CELL - 64).map(([frame]) => frame)).toEqual([0, 1, 2, 3, 4, 5, 6, 7].map((n) => n * 3000));
+  });
+
+  test('what it holds ends when the music goes on with another kit; a key that is down feeds it on, in time', () => {
+    const arp = { padType: 'poly', arpEnabled: true, arpHold: true };
+    const tracks = { pad1: { cells: cells(16, { 0: step([60]) }) } };
+    const chain = { chainMode: 'chain', chainNext: 'pat2', bpm: 240 } as const;
+    const listener = new Listener(
+      project({
+        kits: { kit1: { pad1: arp, pad2: arp }, kit2: { pad3: {} } },
+        patterns: [
+          { ...chain, tracks },
+          { kitId: 'kit2', bpm: 180 },
+        ],
+      }),
+    );
+    listener.transport.play(false);
+    apply(listener.transport, 1, ['trigger', -1, 'pad2', 0, -1, 1, 72, false, -1, 'pat1', -1]);
+    expect(listener.run(8 * CELL - 64).length).toBe(32);
+    const later = listener.run(16 * CELL);
+    expect(new Set(later.map(([, pitch]) => pitch))).toEqual(new Set([72]));
+    const apart = later.slice(2).map(([frame], n) => frame - later[n + 1][0]);
+    expect(new Set(apart)).toEqual(new Set([4000]));
+  });
+
   test('a new tempo ends the notes of steps after as many ticks', () => {
     const listener = chord({}, 4);
     const { transport } = listener;

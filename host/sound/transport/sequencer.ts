@@ -71,6 +71,8 @@ export class Sequencer {
   /** Arpeggiators of tracks that the playing pattern does not have. */
   private loose: Arpeggiator[] = [];
   private readonly loopsOf = new Map<string, number>();
+  private paced: { readonly kit: KitBranch | undefined; readonly pattern: PatternHead; readonly bpm: number } | null =
+    null;
 
   constructor(
     private readonly notes: Notes,
@@ -98,6 +100,7 @@ export class Sequencer {
         loopsBefore: row ? 0 : (this.loopsOf.get(`${pattern.id} ${pad.id}`) ?? 0),
       };
     });
+    const numbers = new Set(this.lines.map(({ track }) => track.number));
     for (const line of this.lines) {
       const { track } = line;
       const arp = this.arps.get(track.number);
@@ -109,6 +112,9 @@ export class Sequencer {
       if (line.audible || !old?.audible) continue;
       this.notes.release(track.number, frame);
       arp?.clear(false);
+    }
+    for (const { track } of before) {
+      if (!numbers.has(track.number)) this.arps.get(track.number)?.leave();
     }
     this.sortArps();
   }
@@ -138,15 +144,19 @@ export class Sequencer {
     for (const arp of this.arps.values()) arp.clear(all);
   }
 
-  /** The tempo and cells by which arpeggiators run that are on no grid. */
-  pace(project: Project, pattern: PatternHead): void {
-    const kit = project.kits[pattern.kitId];
-    for (const [number, arp] of this.arps) {
-      const track = kit?.order.find((id) => idToWire(id) === number);
-      const { beats, steps } = (track && pattern.tracks[track]) || TRACK_ABSENT;
-      arp.cellFrames = (this.clock.framesFor(pattern.bpm) * beats) / steps;
-      if (kit && track) arp.adopt(trackPlay(kit.pads[track]).arp);
-    }
+  /** The tempo, and the pattern whose cells count, for arpeggiators that are on no grid. */
+  pace(project: Project, pattern: PatternHead, bpm: number): void {
+    this.paced = { kit: project.kits[pattern.kitId], pattern, bpm };
+    for (const [number, arp] of this.arps) this.setPace(number, arp);
+  }
+
+  private setPace(number: number, arp: Arpeggiator): void {
+    if (!this.paced) return;
+    const { kit, pattern, bpm } = this.paced;
+    const track = kit?.order.find((id) => idToWire(id) === number);
+    const { beats, steps } = (track && pattern.tracks[track]) || TRACK_ABSENT;
+    arp.cellFrames = (this.clock.framesFor(bpm) * beats) / steps;
+    if (kit && track) arp.adopt(trackPlay(kit.pads[track]).arp);
   }
 
   /** A new tempo moves all ends that lie ahead. */
@@ -283,6 +293,7 @@ export class Sequencer {
       arp = new Arpeggiator(track, this.notes, track.arp, lens, this.rate, () => this.seed);
       arp.read = (name, stored, frame) => this.arpValue(track.number, name, stored, frame);
       this.arps.set(track.number, arp);
+      this.setPace(track.number, arp);
       this.sortArps();
     }
     return arp;

@@ -193,6 +193,7 @@ export class Transport {
     if (bpm === this.clock.bpm) return false;
     this.sequencer.stretch(this.now, this.clock.bpm / bpm);
     this.clock.start(this.now, this.clock.beatAt(this.now), bpm);
+    this.pace();
     return true;
   }
 
@@ -219,11 +220,18 @@ export class Transport {
     this.sink.post(frame, EVENT.position, kit, beat, this.clock.bpm, 1, this.span.leap ? 1 : 0, 0, lanes);
   }
 
+  /** Arpeggiators that no pattern plays keep the tempo of the music, or while it rests that of the pattern on screen. */
+  private pace(): void {
+    if (this.viewed && this.project) {
+      this.sequencer.pace(this.project, this.viewed, this.place ? this.clock.bpm : this.viewed.bpm);
+    }
+  }
+
   /** A kit that only keys play has a tempo too: that of the pattern on screen. */
   private idle(): void {
     const viewed = this.viewed;
     if (!viewed || !this.project) return;
-    this.sequencer.pace(this.project, viewed);
+    this.pace();
     if (viewed.kitId === this.place?.pattern.kitId) {
       this.idleKit = null;
       return;
@@ -552,6 +560,7 @@ export class Transport {
     this.takeKit(pattern.kitId, frame);
     this.load(frame);
     if (before) this.recorder.enter(pattern.id, place.from, moment);
+    this.pace();
     this.tell(frame);
   }
 
