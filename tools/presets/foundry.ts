@@ -36,7 +36,7 @@ export const FOUNDRY: KitSheet = {
       padCompThreshold: -23,
       padCompAttack: 0.002,
       padCompRelease: 0.09,
-      gain: 0.57,
+      gain: 0.6,
     }),
     cast('Lead', 'Torn Sync Lead', { voiceRelease: 0.3, delaySend: 0.25, reverbSend: 0.25, pan: 0.1, gain: 0.28 }),
     cast('Pad', 'Dark Undertow', {

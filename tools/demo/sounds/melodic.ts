@@ -30,7 +30,7 @@ const bass: Sound = {
     padCompRatio: 2.8,
     padCompAttack: 0.002,
     padCompRelease: 0.09,
-    gain: 0.56,
+    gain: 0.575,
   },
   envs: [{ target: 'filterFreq', depth: 0.28, attack: 0.002, decay: 0.22, sustain: 0.15, release: 0.1, velocity: 0.6 }],
   ccMap: { filterFreq: { cc: 74, min: 80, max: 6000 } },
