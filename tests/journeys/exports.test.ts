@@ -67,7 +67,7 @@ test('a track, a pattern and the song leave as files, and as notes', async () =>
   await page.tap('label:text-is("Add tail")');
   await save(page);
   const [download, said] = await Promise.all([page.waitForEvent('download'), exported(page, 'Download')]);
-  expect([download.suggestedFilename(), said]).toEqual(['Verse 1_2.wav', '“Verse 1_2.wav” is in This browser.']);
+  expect([download.suggestedFilename(), said]).toEqual(['Verse 1_2.wav', '“Verse 1_2.wav” is kept in this browser.']);
   // A loop is exactly as long as its beats.
   expect(await files(page)).toEqual([`Verse 1_2.wav ${wav(4 * FRAMES_A_BEAT)}`]);
 
@@ -143,7 +143,7 @@ test('stems of two kits stand side by side, and a folder that is there is asked 
   await stems();
   const [folder] = (await files(page)).map((line) => line.replace(/ \d+$/, ''));
   const written = await files(page, folder);
-  expect(written.map((line) => line.replace(/ \d+$/, ''))).toEqual(['ONE 2.wav', 'One.wav']);
+  expect(written.map((line) => line.replace(/ \d+$/, ''))).toEqual(['ONE - Other.wav', 'One.wav']);
   await stems('Keep both');
   expect(await files(page, `${folder} (2)`)).toEqual(written);
   expect(errors).toEqual([]);

@@ -48,7 +48,7 @@ test.each([0, 2])(
     expect(plan).toEqual([
       { pad: 'pad1', label: 'Kick#' },
       { pad: 'pad2', label: 'Kick 2' },
-      { pad: 'pad3', label: 'kick! 2' },
+      { pad: 'pad3', label: 'kick! - kit2' },
     ]);
     const sum = new Float32Array(mix.length);
     for (const { pad = null } of plan) {

@@ -22,11 +22,15 @@ function soundingOn(project: Project, row: SongRow): TrackId[] {
 /** Kit by kit, in the order of their tracks, or place by place. */
 export function stemsOf(project: Project, byPlace: boolean): Stem[] {
   const sounding = new Set(project.song.flatMap((row) => soundingOn(project, row)));
-  const tracks = Object.values(project.kits).flatMap(({ order, pads }) =>
-    order.flatMap((pad, lane) => (sounding.has(pad) ? [{ pad, lane, name: pads[pad].name?.trim() ?? '' }] : [])),
-  );
+  const tracks = project.kitIndex.flatMap((kit) => {
+    const { order, pads } = project.kits[kit.id];
+    return order.flatMap((pad, lane) =>
+      sounding.has(pad) ? [{ pad, lane, name: pads[pad].name?.trim() ?? '', kit: kit.name }] : [],
+    );
+  });
   const distinct = distinctNames();
-  if (!byPlace) return tracks.map(({ pad, lane, name }) => ({ pad, label: distinct(name || `Pad ${lane + 1}`) }));
+  if (!byPlace)
+    return tracks.map(({ pad, lane, name, kit }) => ({ pad, label: distinct(name || `Pad ${lane + 1}`, kit) }));
   const lanes = [...new Set(tracks.map(({ lane }) => lane))].sort((a, b) => a - b);
   return lanes.map((lane) => {
     const names = new Set(tracks.filter((track) => track.lane === lane).map(({ name }) => name));
@@ -35,14 +39,19 @@ export function stemsOf(project: Project, byPlace: boolean): Stem[] {
   });
 }
 
-/** Numbers what would be called the same as a file: there most signs are one, and capitals make no difference. */
-function distinctNames(): (name: string) => string {
-  const taken = new Set<string>();
+/**
+ * What would be called the same as a file names its kit, or has a number within one. As a file most signs are one, and
+ * capitals make no difference.
+ */
+function distinctNames(): (name: string, kit?: string) => string {
+  const taken = new Map<string, string>();
   const asFile = (name: string) => name.replace(/[^A-Za-z0-9 _-]/g, '_').toLowerCase();
-  return (name) => {
-    let label = name;
-    for (let number = 2; taken.has(asFile(label)); number++) label = `${name} ${number}`;
-    taken.add(asFile(label));
+  return (name, kit = '') => {
+    const earlier = taken.get(asFile(name)) ?? kit;
+    const full = earlier === kit ? name : `${name} - ${kit}`;
+    let label = full;
+    for (let number = 2; taken.has(asFile(label)); number++) label = `${full} ${number}`;
+    taken.set(asFile(label), kit);
     return label;
   };
 }
