@@ -7,8 +7,12 @@ declare const btoa: (text: string) => string;
 /** A call takes only so many arguments, so the text is made in pieces. */
 const B64_CHUNK = 0x8000;
 
+/** A browser's texts end at half a gigabyte, and beyond that it would answer an empty one. */
+export const B64_BYTES_MAX = 380e6;
+
 export function bytesToB64(bytes: Uint8Array | ArrayBuffer): string {
   const all = new Uint8Array(bytes);
+  if (all.length > B64_BYTES_MAX) throw new RangeError('This is too long for a text.');
   let text = '';
   for (let at = 0; at < all.length; at += B64_CHUNK) {
     text += String.fromCharCode(...all.subarray(at, at + B64_CHUNK));

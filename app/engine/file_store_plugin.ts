@@ -36,6 +36,7 @@ export function fileStorePlugin(exec: Exec) {
     action: string,
     args: string[],
     read: (answer: unknown) => unknown = (answer) => answer,
+    content: readonly Blob[] = [],
   ): Promise<FileStoreAnswer<T>> {
     args.forEach((arg, i) => {
       if (typeof arg === 'string') return;
@@ -49,7 +50,7 @@ export function fileStorePlugin(exec: Exec) {
           reject(fault);
         }
       };
-      exec(answered, (native) => reject(serviceError(SERVICE, action, native)), SERVICE, action, args);
+      exec(answered, (native) => reject(serviceError(SERVICE, action, native)), SERVICE, action, [...args, ...content]);
     });
   }
 
@@ -74,6 +75,11 @@ export function fileStorePlugin(exec: Exec) {
       }
       return send('treeWriteBytes', [rootUri, sub, name, bytesToB64(bytes), mimeType]);
     },
+    /** A hold on a file of any length: its bytes stay where they are until somebody reads them. */
+    treeReadBlob: (rootUri: string, sub: string, name: string) =>
+      send<{ blob: Blob }>('treeReadBlob', [rootUri, sub, name]),
+    /** Whether two stretches of files hold the same bytes. */
+    treeCompare: (one: Blob, other: Blob) => send<{ same: boolean }>('treeCompare', [], undefined, [one, other]),
     /** The file the app was opened with, once. */
     consumePendingOpen: () =>
       send<{ file: { readonly name: string | null; readonly fd: number } | null }>('consumePendingOpen', []),
@@ -84,6 +90,13 @@ export function fileStorePlugin(exec: Exec) {
     /** A streamed save: it ends in exactly one commit or discard of the `staged` it answers. */
     treeCreateFd: (rootUri: string, sub: string, name: string, mimeType: string) =>
       send<{ fd: number; staged: string }>('treeCreateFd', [rootUri, sub, name, mimeType]),
+    /** Adds to a staged file that the page itself writes. */
+    treeFillFd: (rootUri: string, sub: string, name: string, staged: string, content: Blob) => {
+      if (!(content instanceof Blob)) {
+        throw new Error(`${SERVICE}.treeFillFd: content ${shown(content)} is no blob`);
+      }
+      return send('treeFillFd', [rootUri, sub, name, staged], undefined, [content]);
+    },
     treeCommitFd: (rootUri: string, sub: string, name: string, staged: string) =>
       send('treeCommitFd', [rootUri, sub, name, staged]),
     treeDiscardFd: (rootUri: string, sub: string, name: string, staged: string) =>

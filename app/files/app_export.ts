@@ -4,22 +4,19 @@ import { OFFLINE_STATUS, type PatternId, type TrackId } from '../../vocabulary';
 import { installMixin, type PelmatraApp } from '../shell/app';
 import { patternLabel } from '../store/compose';
 import {
-  addDialogButtons,
   addDialogCheck,
   addDialogRow,
   byId,
   cancelDialog,
-  createEl,
   createSelect,
   eventManager,
   MIDI_EXPORT_SAMPLE_RATE,
-  textEl,
-  wireDialogDismiss,
 } from '../ui';
 import type { AudioExport, StemsExport } from './app_render';
 import { downloadFrom } from './browser_dialogs';
 import { FileBrowser } from './file_browser';
 import type { Location } from './file_store';
+import { openProgress, type ProgressBox } from './progress';
 import { nameOnly, type SaveAnswer, type SaveOptions } from './save_panel';
 
 /** By ids: places are read when they are used. */
@@ -29,14 +26,6 @@ export type ExportScope =
   | { readonly kind: 'track'; readonly slot: PatternId; readonly pad: TrackId };
 
 const SONG: ExportScope = { kind: 'song' };
-
-export interface ExportProgress {
-  readonly overlay: HTMLElement;
-  /** The one line that tells how far it is. */
-  readonly msg: HTMLElement;
-  /** What it does is for the flow to say. */
-  readonly cancelBtn: HTMLButtonElement;
-}
 
 const WRITES = [
   ['mix', 'One mixdown'],
@@ -89,24 +78,16 @@ export class AppExport {
     return this._fsAvailable();
   }
 
-  _showExportProgress(what = 'Song'): ExportProgress {
+  _showExportProgress(what = 'Song'): ProgressBox {
     const id = 'export-progress';
-    let overlay = byId(id);
-    if (!overlay) {
-      overlay = createEl('div', { id, class: 'knob-dialog-overlay' }, document.body);
-      const box = createEl('div', { class: 'knob-dialog-box', role: 'dialog', 'aria-modal': 'true' }, overlay);
-      textEl('div', 'knob-dialog-title', `Exporting ${what.toLowerCase()}…`, box);
-      textEl('div', 'knob-dialog-msg export-progress-msg', '0%', box);
-      const [cancel] = addDialogButtons(box, [{ label: 'Cancel', press: () => {} }]);
-      // A stray tap must not throw work away.
-      wireDialogDismiss(overlay, () => cancel.click(), { backdrop: false });
-      box.tabIndex = -1;
-      box.focus({ preventScroll: true });
+    const open = byId(id);
+    if (open) {
+      const msg = open.querySelector<HTMLElement>('.knob-dialog-msg')!;
+      return { overlay: open, msg, cancelBtn: open.querySelector('button')! };
     }
-    const msg = overlay.querySelector<HTMLElement>('.knob-dialog-msg');
-    const cancelBtn = overlay.querySelector('button');
-    if (!msg || !cancelBtn) throw new Error('The progress of an export has lost its parts.');
-    return { overlay, msg, cancelBtn };
+    const made = openProgress(`Exporting ${what.toLowerCase()}…`, '0%', 'knob-dialog-overlay');
+    made.overlay.id = id;
+    return made;
   }
 
   // Audio
@@ -260,10 +241,10 @@ export class AppExport {
     files: readonly string[],
   ): Promise<void> {
     if (!this._fileStore.fixedRoots) return;
-    const place = [root.label, sub].filter(Boolean).join(' / ');
+    const folder = sub && `, in ${sub.replaceAll('/', ' / ')}`;
     const wanted = await this._openDialog({
       title: `${what} exported`,
-      message: `${files.length === 1 ? `“${files[0]}” is` : `${files.length} files are`} in ${place}.`,
+      message: `${files.length === 1 ? `“${files[0]}” is` : `${files.length} files are`} kept in this browser${folder}.`,
       buttons: [
         { label: 'Done', value: false },
         { label: 'Download', class: 'knob-dialog-ok', value: true },

@@ -109,8 +109,8 @@ export function promptName({ title, placeholder, ok, cancel }: NamePrompt): Prom
 /** The browser may still be reading a download long after the tap. */
 const DOWNLOAD_URL_MS = 40_000;
 
-export function download(name: string, bytes: Uint8Array<ArrayBuffer>): void {
-  const url = URL.createObjectURL(new Blob([bytes], { type: mimeFor(name) }));
+export function download(name: string, content: Blob | Uint8Array<ArrayBuffer>): void {
+  const url = URL.createObjectURL(new Blob([content], { type: mimeFor(name) }));
   const link = createEl('a', { href: url, download: name }, document.body);
   link.click();
   link.remove();
@@ -118,7 +118,9 @@ export function download(name: string, bytes: Uint8Array<ArrayBuffer>): void {
 }
 
 export async function downloadFrom(store: FileStore, root: Location, sub: string, name: string): Promise<void> {
-  const read = await store.readBytes(root, sub, name);
-  if (read.ok) download(name, read.bytes);
+  const read = await store
+    .readBlob(root, sub, name)
+    .catch((fault: Error) => ({ ok: false, message: fault.message }) as const);
+  if (read.ok) download(name, read.blob);
   else await alert({ title: 'Download failed', msg: read.message });
 }

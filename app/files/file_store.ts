@@ -55,6 +55,27 @@ function folders() {
 }
 const uriOf = (root: Location): string => root.uri ?? '';
 
+/** Bytes of a file that go over at a time. Between two, a Cancel is heard. */
+const STRETCH = 2 ** 23;
+
+/** Hears how many bytes have gone over, and answers whether to go on. */
+export type Moved = (bytes: number) => boolean;
+
+async function sameContent(one: Blob, other: Blob, moved: Moved): Promise<boolean> {
+  if (one.size !== other.size) return false;
+  for (let at = 0; at < one.size; at += STRETCH) {
+    if (!moved(at)) return false;
+    const [a, b] = [one, other].map((blob) => blob.slice(at, at + STRETCH));
+    const compared = await folders().treeCompare(a, b);
+    // One that cannot be read counts as another.
+    if (!compared.ok || !compared.same) return false;
+  }
+  return true;
+}
+
+const CHANGED: Refusal = { ok: false, code: 'IO', message: 'The file has changed meanwhile.' };
+const CANCELLED: Refusal = { ok: false, code: 'CANCELLED', message: 'It was cancelled.' };
+
 /** Past every cache, so that an update's presets are there at once. */
 const packaged = (path: string): Promise<Response | null> =>
   fetch(`${PRESETS}/${path.split('/').map(encodeURIComponent).join('/')}`, { cache: 'no-store' }).catch(() => null);
@@ -126,6 +147,11 @@ export class FileStore {
     return { ok: true, bytes: new Uint8Array(await response.arrayBuffer()) };
   }
 
+  /** A hold on the whole file, however long it is. */
+  async readBlob(root: Location, sub: string, name: string): Promise<Stored<{ blob: Blob }>> {
+    return folders().treeReadBlob(uriOf(root), sub, name);
+  }
+
   /** The caller hands the descriptor to the engine at once, which closes it. */
   async openReadFd(root: Location, sub: string, name: string): Promise<Stored<{ fd: number; size: number }>> {
     if (root.kind === 'builtin') return folders().presetOpenReadFd(joinPath(sub, name));
@@ -183,15 +209,88 @@ export class FileStore {
     resolver: Resolver,
     mime: string,
   ): Promise<SaveOutcome> {
+    const isSame = async () => {
+      const old = await this.readBytes(root, sub, name);
+      return old.ok && bytesEqual(old.bytes, content);
+    };
+    return this.settled(root, sub, name, resolver, isSame, (free) => this.writeBytes(root, sub, free, content, mime));
+  }
+
+  /** The same for a file of the device, of any length: it is never held, and an earlier one stays until it is whole. */
+  async saveFile(
+    root: Location,
+    sub: string,
+    file: File,
+    resolver: Resolver,
+    mime: string,
+    moved: Moved,
+  ): Promise<SaveOutcome> {
+    const isSame = async () => {
+      const old = await this.readBlob(root, sub, file.name);
+      return old.ok && sameContent(old.blob, file, moved);
+    };
+    const write = (free: string) => this.writeFile(root, sub, free, file, mime, moved);
+    const outcome = await this.settled(root, sub, file.name, resolver, isSame, write);
+    return !outcome.ok && outcome.code === 'CANCELLED' ? { ok: true, action: 'cancel' } : outcome;
+  }
+
+  private async writeFile(
+    root: Location,
+    sub: string,
+    name: string,
+    file: Blob,
+    mime: string,
+    moved: Moved,
+  ): Promise<Stored> {
+    const made = await this.createFd(root, sub, name, mime);
+    if (!made.ok) return made;
+    const { staged } = made;
+    let filled: Stored = CANCELLED;
+    try {
+      filled = await this.fill(root, sub, name, staged, file, moved);
+    } finally {
+      if (!filled.ok) await this.discardFd(root, sub, name, staged);
+    }
+    return filled.ok ? this.commitFd(root, sub, name, staged) : filled;
+  }
+
+  private async fill(
+    root: Location,
+    sub: string,
+    name: string,
+    staged: string,
+    file: Blob,
+    moved: Moved,
+  ): Promise<Stored> {
+    const { size } = file;
+    let at = 0;
+    // Once at least: an empty file is one too.
+    do {
+      if (!moved(at)) return CANCELLED;
+      // A file that has gone since it was chosen seems to be empty, but cannot be read whole.
+      const part = size > 0 ? file.slice(at, at + STRETCH) : file;
+      if (part.size !== Math.min(STRETCH, size - at)) return CHANGED;
+      const filled = await folders().treeFillFd(uriOf(root), sub, name, staged, part);
+      if (!filled.ok) return filled;
+      at += STRETCH;
+    } while (at < size);
+    return moved(size) ? { ok: true } : CANCELLED;
+  }
+
+  private async settled(
+    root: Location,
+    sub: string,
+    name: string,
+    resolver: Resolver,
+    isSame: () => Promise<boolean>,
+    write: (name: string) => Promise<Stored>,
+  ): Promise<SaveOutcome> {
     const there = await this.exists(root, sub, name);
     if (!there.ok) return there;
-    if (there.exists) {
-      const old = await this.readBytes(root, sub, name);
-      if (old.ok && bytesEqual(old.bytes, content)) return { ok: true, action: 'identical', name };
-    }
+    if (there.exists && (await isSame())) return { ok: true, action: 'identical', name };
     const outcome = await this.settleName(root, sub, name, there.exists, resolver);
     if (!outcome.ok || outcome.action === 'cancel') return outcome;
-    const written = await this.writeBytes(root, sub, outcome.name, content, mime);
+    const written = await write(outcome.name);
     return written.ok ? outcome : written;
   }
 

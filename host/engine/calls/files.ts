@@ -1,16 +1,13 @@
 /** The file store as the page sees it: one location, and a sentence for whatever goes wrong in it. */
-import { b64ToBytes, bytesToB64 } from '../../../vocabulary';
+import { B64_BYTES_MAX, b64ToBytes, bytesToB64 } from '../../../vocabulary';
 import type { Actions } from '../door';
-import { textOf } from '../fault';
+import { Fault, textOf } from '../fault';
 import type { Descriptors, Reader } from '../files/descriptors';
 import { type FileStore, FileTrouble, placeOf, storageTrouble } from '../files/file_store';
-import { blobReader } from '../files/memory';
+import { blobOf, blobReader, isSame } from '../files/memory';
 import { openPreset } from '../files/presets';
 
 const ROOT = { uri: 'browser', label: 'This browser' };
-
-/** Bytes that cross as text: a browser's texts end at half a gigabyte. */
-const CROSSING_MAX = 380e6;
 
 /** What the page knows better than a worker. */
 export interface Surroundings {
@@ -32,17 +29,19 @@ export function fileStoreActions(
       return { ok: false, code: error instanceof FileTrouble ? error.code : 'IO', message: storageTrouble(error) };
     }
   };
+  const at = (uri: string, run: (store: FileStore) => Promise<unknown>) =>
+    answered(async () => {
+      if (uri !== ROOT.uri) throw new FileTrouble('NO_ROOT', 'This location is not there any more.');
+      const store = await opened;
+      if (!store) throw new FileTrouble('IO', 'This browser keeps no files for this page.');
+      return run(store);
+    });
   /** An action on the one location; every argument is text. */
   const on =
     (run: (store: FileStore, ...args: string[]) => Promise<unknown>) =>
     (uri: string, ...args: string[]) => {
       args.forEach(textOf);
-      return answered(async () => {
-        if (uri !== ROOT.uri) throw new FileTrouble('NO_ROOT', 'This location is not there any more.');
-        const store = await opened;
-        if (!store) throw new FileTrouble('IO', 'This browser keeps no files for this page.');
-        return run(store, ...args);
-      });
+      return at(uri, (store) => run(store, ...args));
     };
   const offered = (reader: Reader) => ({ fd: descriptors.offerReader(reader), size: reader.size });
 
@@ -55,16 +54,38 @@ export function fileStoreActions(
     treeReadBytes: on(async (store, folder, name) => {
       const reader = await store.read(placeOf(folder, name));
       try {
-        if (reader.size > CROSSING_MAX) throw new FileTrouble('IO', 'This file is too large to be handed over.');
+        if (reader.size > B64_BYTES_MAX) throw new FileTrouble('IO', 'This file is too large to be handed over.');
         return { b64: bytesToB64(await reader.read(0, reader.size)) };
       } finally {
         reader.close();
       }
     }),
+    /** A hold on the file: its bytes are read where they are needed. */
+    treeReadBlob: on(async (store, folder, name) => {
+      const reader = await store.read(placeOf(folder, name));
+      try {
+        return { blob: await blobOf(reader) };
+      } finally {
+        reader.close();
+      }
+    }),
+    /** Whether two stretches of files hold the same: a page would stand still meanwhile. */
+    treeCompare: (one: Blob, other: Blob) => answered(async () => ({ same: await isSame(one, other) })),
     treeWriteBytes: on((store, folder, name, b64) => store.write(placeOf(folder, name), b64ToBytes(b64))),
     treeExists: on(async (store, folder, name) => ({ exists: await store.exists(placeOf(folder, name)) })),
     treeDelete: on(async (store, folder, name) => ({ removed: await store.delete(placeOf(folder, name)) })),
     treeCreateFd: on((store, folder, name) => store.stage(placeOf(folder, name))),
+    treeFillFd: (uri: string, folder: string, name: string, staged: string, content: Blob) => {
+      if (!(content instanceof Blob)) throw new Fault('There is nothing to write');
+      return at(uri, async (store) => {
+        // One that has gone or changed since it was chosen: the storage would only say that something failed.
+        const probe = content.size > 0 ? content.slice(0, 1) : content;
+        await probe.arrayBuffer().catch(({ message }) => {
+          throw new FileTrouble('IO', `Could not read "${name}": ${message}`);
+        });
+        await store.fill(placeOf(textOf(folder), textOf(name)), textOf(staged), content);
+      });
+    },
     treeCommitFd: on((store, folder, name, staged) => store.commit(placeOf(folder, name), staged)),
     treeDiscardFd: on(async (store, folder, name, staged) => {
       return { removed: await store.discard(placeOf(folder, name), staged) };

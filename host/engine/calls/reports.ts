@@ -56,7 +56,7 @@ export function reportActions(store: ProjectStore, documents: Documents, door: D
       const nothing = () => null;
       const [screen, storage] = await Promise.all([
         door.ask<string>('screenFacts').catch(nothing),
-        navigator.storage?.estimate().catch(nothing),
+        navigator.storage?.estimate?.().catch(nothing),
       ]);
       const { usage, quota = 0 } = storage ?? {};
       return {

@@ -17,7 +17,17 @@ const ABANDONED = 24 * 3600_000;
 /** The time of its beginning, then something that no other tab has. */
 export type ContentId = string;
 
-type Stretch = Blob | Uint8Array<ArrayBuffer>;
+export type Stretch = Blob | Uint8Array<ArrayBuffer>;
+
+/** Bytes are stored as a Blob, so that they never pass through here. A private window of Safari refuses Blobs alone. */
+export async function storeBlob(blob: Blob, put: (stretch: Stretch) => Promise<unknown>): Promise<void> {
+  try {
+    await put(blob);
+  } catch (error) {
+    if (error instanceof Error && error.name === 'QuotaExceededError') throw error;
+    await put(new Uint8Array(await blob.arrayBuffer()));
+  }
+}
 
 /** Each stretch lies under the place where it begins. */
 const chunksOf = (id: ContentId) => IDBKeyRange.bound([id], [id, []]);
@@ -133,10 +143,11 @@ export class ContentWriter implements Writer {
 
   private async put(start: number, blob: Blob): Promise<void> {
     this.broken = true;
-    const stretch: Stretch = blob.size < SMALL ? new Uint8Array(await blob.arrayBuffer()) : blob;
-    const step = ({ chunks }: { readonly chunks: IDBObjectStore }) => chunks.put(stretch, [this.id, start]);
     // A disk that had to settle each time would take far longer; what a power cut leaves out, the reader finds.
-    await this.database.write(['chunks'], step, 'relaxed');
+    const put = (stretch: Stretch) =>
+      this.database.write(['chunks'], ({ chunks }) => chunks.put(stretch, [this.id, start]), 'relaxed');
+    if (blob.size < SMALL) await put(new Uint8Array(await blob.arrayBuffer()));
+    else await storeBlob(blob, put);
     this.broken = false;
   }
 }

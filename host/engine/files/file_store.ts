@@ -39,6 +39,14 @@ interface Staged {
   readonly place: Place;
   readonly token: number;
   readonly writer: ContentWriter;
+  /** The page hands over what is in it: it is whole at its commit. */
+  filled: boolean;
+}
+
+/** In bytes. A browser that does not say has none to spare. */
+async function spareRoom(): Promise<number> {
+  const { quota = 0, usage = 0 } = (await navigator.storage?.estimate?.().catch(() => null)) ?? {};
+  return quota - usage;
 }
 
 /** What a user can run into: the message is shown. */
@@ -153,16 +161,26 @@ export class FileStore {
     await this.discard(place, staged);
     const writer = this.contents.writer();
     const token = this.descriptors.offerWriter(writer);
-    this.staged.set(keyOf(folder, staged), { place, token, writer });
+    this.staged.set(keyOf(folder, staged), { place, token, writer, filled: false });
     return { fd: token, staged };
+  }
+
+  /** Adds to a staged file what the page hands over, without its bytes passing through here. */
+  async fill(place: Place, staged: string, content: Blob): Promise<void> {
+    const writing = this.staged.get(keyOf(place[0], staged));
+    if (!writing) throw gone(place);
+    this.descriptors.forgetWriter(writing.token);
+    writing.filled = true;
+    await writing.writer.write(content);
   }
 
   /** The whole file takes its name, over an earlier one. */
   async commit(place: Place, staged: string): Promise<void> {
     const writing = this.take(place, staged);
     if (!writing) throw gone(place);
-    const { writer } = writing;
+    const { writer, filled } = writing;
     try {
+      if (filled) await writer.close();
       if (!writer.closed) throw new FileTrouble('IO', 'The file was not written to its end.');
       await this.name(place, writer);
     } catch (error) {
@@ -180,8 +198,7 @@ export class FileStore {
 
   /** Null where so much would leave too little room for the user's own files. */
   async scratch(bytes: number): Promise<Scratch | null> {
-    const { quota = 0, usage = 0 } = await navigator.storage.estimate();
-    if (bytes * SCRATCH_SHARE > quota - usage) return null;
+    if (bytes * SCRATCH_SHARE > (await spareRoom())) return null;
     const writer = this.contents.writer();
     return {
       writer,

@@ -37,6 +37,13 @@ export function blobReader(blob: Blob): Reader {
 /** A whole file where other threads can read it too. */
 export const blobOf = (reader: Reader): Promise<Blob> => reader.part(0, reader.size);
 
+export async function isSame(one: Blob, other: Blob): Promise<boolean> {
+  if (one.size !== other.size) return false;
+  const [a, b] = await Promise.all([one, other].map(async (blob) => new Uint8Array(await blob.arrayBuffer())));
+  for (let at = 0; at < a.length; at++) if (a[at] !== b[at]) return false;
+  return true;
+}
+
 /** Gathers what is written. */
 export class MemoryWriter implements Writer {
   private readonly pieces: Uint8Array<ArrayBuffer>[] = [];

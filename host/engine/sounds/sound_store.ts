@@ -5,6 +5,7 @@
 import { BYTES_PER_SAMPLE } from '../../sound/pcm';
 import type { Bytes } from '../../sound/sound_file';
 import type { AudioShape } from '../../sound/taken_sound';
+import { type Stretch, storeBlob } from '../files/contents';
 import type { Database } from '../live/database';
 
 export interface SoundEntry extends AudioShape {
@@ -39,7 +40,9 @@ export class SoundStore {
   /** Only a hold on it: the bytes are read where they are needed. */
   async audio(hash: string): Promise<Bytes | undefined> {
     const database = await this.database;
-    return database ? database.read<Blob>('audio', hash) : this.memory.get(hash)?.audio;
+    if (!database) return this.memory.get(hash)?.audio;
+    const stored = await database.read<Stretch>('audio', hash);
+    return stored instanceof Uint8Array ? new Blob([stored]) : stored;
   }
 
   /** Null for a sound that the device lacks, or has only a part of. */
@@ -53,11 +56,18 @@ export class SoundStore {
   async keep(entry: SoundEntry, audio: Bytes): Promise<void> {
     const database = await this.database;
     if (!database) this.memory.set(entry.hash, { entry, audio });
-    const put = ({ sounds, audio: audios }: { readonly sounds: IDBObjectStore; readonly audio: IDBObjectStore }) => {
-      sounds.put(entry, entry.hash);
-      audios.put(audio, entry.hash);
-    };
-    await database?.write(['sounds', 'audio'], put, 'relaxed');
+    else {
+      await storeBlob(audio as Blob, (stretch) =>
+        database.write(
+          ['sounds', 'audio'],
+          (stores) => {
+            stores.sounds.put(entry, entry.hash);
+            stores.audio.put(stretch, entry.hash);
+          },
+          'relaxed',
+        ),
+      );
+    }
     this.onKept(entry, audio);
   }
 
