@@ -4,11 +4,12 @@
  */
 import type { StoreEntry } from '../engine/file_store_plugin';
 import { createEl, createSelect, eventManager, openSelectPicker, pressOnEnter, textEl, wireDialogDismiss } from '../ui';
-import { alert, downloadFrom, modalConfirm, promptName, resolveCollision } from './browser_dialogs';
-import { fmtMeta, mimeFor } from './file_facts';
+import { alert, downloadFrom, modalConfirm, promptName } from './browser_dialogs';
+import { fmtMeta } from './file_facts';
 import { FileList } from './file_list';
 import { compareNames, displayName, type Extensions, extensionList, extOf, joinPath, sortEntries } from './file_names';
 import { BUILTIN_ROOT, type FileStore, type Location } from './file_store';
+import { upload } from './uploads';
 
 /** How long a closing browser stays in the document. */
 const FADE_MS = 140;
@@ -49,6 +50,17 @@ const button = (className: string, label: string, press: () => void, into: Eleme
   return made;
 };
 
+/** Letters at a long name's end that are never cut off: takes differ there. */
+const END = 8;
+const letters = new Intl.Segmenter();
+
+function drawName(name: string, into: Element): void {
+  const line = createEl('div', { class: 'fb-name', dir: 'auto' }, into);
+  const ends = name.length > 2 * END ? [...letters.segment(name)].at(-END)?.index : undefined;
+  textEl('span', 'fb-name-start', name.slice(0, ends), line);
+  if (ends !== undefined) textEl('span', 'fb-name-end', name.slice(ends), line);
+}
+
 export abstract class BrowserPanel<Answer> {
   protected readonly overlay = createEl('div', { class: 'fb-overlay' });
   protected readonly panel = createEl(
@@ -63,7 +75,6 @@ export abstract class BrowserPanel<Answer> {
   protected readonly list: FileList;
   protected readonly foot = createEl('div', { class: 'fb-foot' });
 
-  private readonly where: HTMLElement;
   private readonly locations = createEl('div', { class: 'fb-locations' });
   private readonly crumbs = createEl('div', { class: 'fb-path' });
   /** By page: a folder comes back where it was left. */
@@ -89,7 +100,6 @@ export abstract class BrowserPanel<Answer> {
 
     const head = createEl('div', { class: 'fb-head' }, this.panel);
     textEl('div', 'knob-dialog-title', options.title ?? title, head);
-    this.where = createEl('div', { class: 'fb-where' }, head);
     this.panel.setAttribute('aria-label', options.title ?? title);
     this.list = new FileList(
       (entry, row) => this.drawRow(entry, row),
@@ -174,7 +184,6 @@ export abstract class BrowserPanel<Answer> {
   }
 
   private drawPlace(): void {
-    this.where.textContent = [this.root.label, this.below.join('/')].filter(Boolean).join(' / ');
     this.drawLocations();
     this.drawCrumbs();
     this.paintWritable();
@@ -201,20 +210,29 @@ export abstract class BrowserPanel<Answer> {
     } else if (!this.root.readOnly) this.drawUpload();
   }
 
+  /** The way back up. The location has its name in the list of locations already. */
   private drawCrumbs(): void {
-    const names = [this.root.label, ...this.below];
-    this.crumbs.replaceChildren();
-    const trail = createEl('div', { class: 'fb-crumbs' }, this.crumbs);
-    names.forEach((name, depth) => {
-      if (depth > 0) textEl('span', 'fb-sep', '/', trail);
-      const crumb = button('fb-crumb', name, () => !here && this.goTo(this.pathAt(depth)), trail);
-      const here = depth === names.length - 1;
-      if (here) crumb.setAttribute('aria-current', 'location');
+    const trail = createEl('div', { class: 'fb-crumbs' });
+    this.crumbs.replaceChildren(trail);
+    const crumb = (name: string, depth: number) => {
+      const isHere = depth === this.below.length;
+      const made = button('fb-crumb', name, () => !isHere && this.goTo(this.pathAt(depth)), trail);
+      if (isHere) made.setAttribute('aria-current', 'location');
+      return made;
+    };
+    if (this.below.length > 0) {
+      const top = crumb('', 0);
+      top.setAttribute('aria-label', this.root.label);
+      createEl('img', { src: 'img/folder.svg', class: 'bi', alt: '' }, top);
+    }
+    this.below.forEach((name, at) => {
+      textEl('span', 'fb-sep', '/', trail);
+      crumb(name, at + 1);
     });
     trail.scrollLeft = trail.scrollWidth;
-    if (this.makesFolders && !this.root.readOnly) {
-      button('knob-dialog-btn fb-mkdir', '+ Folder', () => this.makeFolder(), this.crumbs);
-    }
+    const makes = this.makesFolders && !this.root.readOnly;
+    if (makes) button('knob-dialog-btn fb-mkdir', '+ Folder', () => this.makeFolder(), this.crumbs);
+    this.crumbs.classList.toggle('hidden', !makes && this.below.length === 0);
   }
 
   protected get makesFolders(): boolean {
@@ -298,7 +316,7 @@ export abstract class BrowserPanel<Answer> {
     if (isDir) createEl('img', { src: 'img/folder.svg', class: 'bi', alt: '' }, glyph);
     else glyph.textContent = '♫';
     const text = createEl('div', { class: 'fb-text' }, row);
-    textEl('div', 'fb-name', isDir ? name : displayName(name, this.extensions), text);
+    drawName(isDir ? name : displayName(name, this.extensions), text);
     textEl('div', 'fb-sub', isDir ? 'Folder' : fmtMeta({ size, modified }), text);
     if (isDir || this.root.readOnly) return;
     if (this.store.fixedRoots) {
@@ -371,23 +389,7 @@ export abstract class BrowserPanel<Answer> {
   }
 
   private async upload(files: readonly File[]): Promise<void> {
-    const { root, path } = this;
-    for (const file of files) {
-      const kept = await this.keep(file, root, path);
-      if (!kept.ok) await alert({ title: 'Upload failed', msg: kept.message });
-    }
+    await upload(this.store, this.root, this.path, files, this.extensions);
     this.refresh();
-  }
-
-  private async keep(file: File, root: Location, path: string) {
-    let bytes: Uint8Array;
-    try {
-      bytes = new Uint8Array(await file.arrayBuffer());
-    } catch (fault) {
-      // It went or changed since it was chosen.
-      return { ok: false, message: `Could not read "${file.name}": ${(fault as Error).message}` } as const;
-    }
-    const collide = (name: string) => resolveCollision(name, this.extensions);
-    return this.store.saveResolved(root, path, file.name, bytes, collide, mimeFor(file.name));
   }
 }

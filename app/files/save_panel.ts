@@ -106,10 +106,12 @@ export class SavePanel extends BrowserPanel<SaveAnswer> {
   private async save(): Promise<void> {
     if (this.root.readOnly || this.saving || !this.isOpen) return;
     const typed = cleanName(this.field.value);
-    if (!typed) return this.field.focus();
+    const stem = typed.endsWith(this.ext) ? typed.slice(0, typed.length - this.ext.length) : typed;
+    // The ending alone is no name.
+    if (!cleanName(stem)) return this.field.focus();
     this.saving = true;
     try {
-      await this.saveAs(typed.endsWith(this.ext) ? typed : typed + this.ext);
+      await this.saveAs(stem + this.ext);
     } finally {
       this.saving = false;
     }

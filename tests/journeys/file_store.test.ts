@@ -1,4 +1,7 @@
 /** The files that a browser keeps: written whole or not at all, found under the names they were given. */
+import { mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, inject, test } from 'vitest';
 import type { FileStorePlugin } from '../../app/engine/file_store_plugin';
@@ -125,6 +128,130 @@ test('a file that is being written is seen by nobody, and the earlier one stays 
 
   const kept = await page.evaluate(() => files.treeReadBytes('browser', '', 'song'));
   expect(kept).toMatchObject({ ok: true, bytes: { 0: 1 } });
+  expect(errors).toEqual([]);
+});
+
+/** Chooses a file in the open browser, as the device's own picker would. */
+async function choose(page: Page, name: string, megabytes: number) {
+  await page.waitForSelector('.fb-locations input', { state: 'attached' });
+  await page.evaluate(
+    ([name, megabytes]) => {
+      const part = Uint8Array.from({ length: 2 ** 20 }, (_, at) => (at * 7) % 251);
+      const chosen = new DataTransfer();
+      chosen.items.add(new File(Array(megabytes).fill(part), name));
+      const field = document.querySelector<HTMLInputElement>('.fb-locations input')!;
+      field.files = chosen.files;
+      field.dispatchEvent(new Event('change'));
+    },
+    [name, megabytes] as const,
+  );
+}
+const sizes = (page: Page) =>
+  page.evaluate(async () => {
+    const listed = await files.treeList('browser', '');
+    return listed.ok ? listed.entries.map(({ name, size }) => `${name} ${size}`) : [];
+  });
+const press = (page: Page, label: string) => page.locator(`button.knob-dialog-btn:text-is("${label}")`).last().click();
+
+test('a long file shows how far it is, and only a whole one takes the place of the earlier', async () => {
+  const { page, errors } = await start();
+  await page.evaluate(async () => {
+    await files.treeWriteBytes('browser', '', 'Take.wav', new Uint8Array(9), '');
+    void app._pickExport({ title: 'Export', defaultName: 'a.wav', ext: '.wav', noun: 'WAV files' });
+    // The second stretch waits for the test.
+    const { treeFillFd } = files;
+    let stretch = 0;
+    files.treeFillFd = async (...given) => {
+      if (++stretch === 2) await new Promise<void>((goOn) => Object.assign(globalThis, { goOn }));
+      return treeFillFd(...given);
+    };
+  });
+  await choose(page, 'Take.wav', 20);
+  await press(page, 'Replace');
+  await page.waitForSelector('.knob-dialog-msg:text-is("“Take.wav” — 40%")');
+  await press(page, 'Cancel');
+  await page.evaluate(() => (globalThis as unknown as { goOn: () => void }).goOn());
+  await page.waitForSelector('.export-progress-msg', { state: 'detached' });
+  expect(await sizes(page)).toEqual(['Take.wav 9']);
+
+  await choose(page, 'Take.wav', 20);
+  await press(page, 'Replace');
+  await expect.poll(() => sizes(page)).toEqual([`Take.wav ${20 * 2 ** 20}`]);
+  await page.waitForSelector('.export-progress-msg', { state: 'detached' });
+  const same = await page.evaluate(async () => {
+    const read = await files.treeReadBlob('browser', '', 'Take.wav');
+    const bytes = new Uint8Array(read.ok ? await read.blob.slice(9 * 2 ** 20).arrayBuffer() : []);
+    return bytes.length === 11 * 2 ** 20 && bytes.every((byte, at) => byte === ((at % 2 ** 20) * 7) % 251);
+  });
+  expect(same).toBe(true);
+  const again = await page.evaluate(async () => {
+    const read = await files.treeReadBlob('browser', '', 'Take.wav');
+    const file = new File(read.ok ? [read.blob] : [], 'Take.wav');
+    const [, root] = await app._fileStore.listRoots();
+    const cancel = async () => 'cancel' as const;
+    return app._fileStore.saveFile(root, '', file, cancel, '', () => true);
+  });
+  expect(again).toMatchObject({ ok: true, action: 'identical' });
+  expect(errors).toEqual([]);
+});
+
+test('a file that nothing here could use, or that has gone since, is not kept and says why', async () => {
+  const { page } = await start();
+  await page.evaluate(() => void app._fsLoad('kit', 'Load Kit'));
+  await choose(page, 'Song.mp3', 1);
+  await page.waitForSelector('.knob-dialog-msg:has-text("“Song.mp3” cannot be used here.")');
+  await press(page, 'OK');
+  const path = join(await mkdtemp(join(tmpdir(), 'upload-')), 'Gone.wav');
+  await page.evaluate(() => {
+    document.body.insertAdjacentHTML('beforeend', '<input type="file" id="gone">');
+  });
+  await writeFile(path, 'RIFF');
+  await page.setInputFiles('#gone', path);
+  await rm(path);
+  const kept = await page.evaluate(async () => {
+    const [file] = document.querySelector<HTMLInputElement>('#gone')!.files!;
+    const [, root] = await app._fileStore.listRoots();
+    const cancel = async () => 'cancel' as const;
+    return app._fileStore.saveFile(root, '', file, cancel, '', () => true);
+  });
+  expect(kept).toMatchObject({ ok: false, message: expect.stringMatching(/^Could not read "Gone.wav": ./) });
+  expect(await names(page)).toEqual([]);
+});
+
+test('where the storage takes no Blobs and does not say how large it is, files and sounds are kept all the same', async () => {
+  const context = await (await launch()).newContext();
+  await inWorkers(
+    context,
+    `if (globalThis.StorageManager) delete StorageManager.prototype.estimate;
+    const { put } = IDBObjectStore.prototype;
+    IDBObjectStore.prototype.put = function (value, key) {
+      if (value instanceof Blob) throw new DOMException('No Blobs here.', 'DataCloneError');
+      return put.call(this, value, key);
+    };`,
+  );
+  const { page, errors } = await start({ context });
+  await page.waitForSelector('#steps-area:not(.steps-area-pending) .seq-pad-row');
+  await page.evaluate(() => {
+    const scope = { kind: 'pattern', slot: app._viewPattern! } as const;
+    void app._runOfflineExport({ sampleRate: 44100, bitDepth: '24', scope });
+  });
+  await press(page, 'Save');
+  await page.waitForSelector('.knob-dialog-title:text-is("Pattern exported")', { timeout: 45_000 });
+  const [file] = await names(page);
+  const imported = await page.evaluate(async (name) => {
+    const opened = await files.treeOpenReadFd('browser', '', name);
+    const engine = globalThis.AudioEnginePlugin!;
+    const track = app._trackIdAt(0)!;
+    app._emitTrackEdit('setKitParam', track, { name: 'osc1Type', value: 'pcm' });
+    return opened.ok && engine.importSample(opened.fd, name, track, 0);
+  }, file);
+  expect(imported).toMatchObject({ ok: true });
+  await page.evaluate(() => globalThis.AudioEnginePlugin!.persistSave(true));
+  await page.reload();
+  await ready(page);
+  await expect
+    .poll(() => page.evaluate(() => globalThis.AudioEnginePlugin!.samplesStatus()))
+    .toMatchObject([{ state: 'resident' }]);
   expect(errors).toEqual([]);
 });
 

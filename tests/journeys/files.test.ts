@@ -92,7 +92,7 @@ test('whoever has saved nothing yet is led to what comes with the app', async ()
 
 test('a double tap loads, from the folder that was made for it, and a deleted file is gone', async () => {
   const { page, fingers, errors } = await start();
-  const where = page.locator(`${OPEN} .fb-panel .fb-where`);
+  const where = page.locator(`${OPEN} .fb-panel .fb-crumbs`);
   const browse = () => page.evaluate(() => void app._padImport(app._trackIdAt(1)!));
   const voice = () => page.evaluate(() => app._homePad(app._trackIdAt(1))?.voiceName);
   await page.evaluate(() => void app._padExport(app._trackIdAt(0)!));
@@ -108,7 +108,7 @@ test('a double tap loads, from the folder that was made for it, and a deleted fi
   await closed(page);
 
   await browse();
-  expect(await where.textContent()).toBe('This browser / Mine/Deep');
+  expect(await where.textContent()).toBe('/Mine/Deep');
   // Without waiting for the page in between: two taps stay two quick ones, however slow the machine.
   const { x, y } = await middleOf(row(page, 'Tapped'));
   await Promise.all([1, 2].flatMap(() => [fingers.down(1, x, y), fingers.up(1)]));
