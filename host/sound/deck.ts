@@ -388,8 +388,8 @@ export class Deck {
     for (const { track } of this.seats) track.begin();
   }
 
-  /** Renders what is left of the block, and through the kit's effects. */
-  finish(): void {
+  /** Renders what is left of the block, and through the kit's effects. Answers whether anything sounds. */
+  finish(): boolean {
     const { seats, dry, reverb, delay, ducks, outLeft, outRight } = this;
     let gone = false;
     for (const seat of seats) {
@@ -400,6 +400,6 @@ export class Deck {
     }
     if (gone) this.seats = seats.filter(({ leaving, track }) => !leaving || track.voices.length > 0);
     this.moment(BLOCK);
-    this.chain.render(dry, reverb, delay, ducks[0], ducks[1], outLeft, outRight);
+    return this.chain.render(dry, reverb, delay, ducks[0], ducks[1], outLeft, outRight);
   }
 }

@@ -82,6 +82,24 @@ describe('renders', () => {
   });
 });
 
+test('two kits that ring into each other stay below full scale, and the second is soon as it is alone', () => {
+  const hot = { padType: 'poly', osc1Type: 'square', osc1FixedPitch: false, voiceSustain: 1, gain: 1 };
+  const sung = (first: number) => {
+    const held = { cells: cells(16, { 0: step([note(45, { length: 16 })]) }) };
+    const kits = { kit1: { pad1: { ...hot, gain: first, voiceRelease: 0.3 } }, kit2: { pad2: hot } };
+    const patterns = [{ tracks: { pad1: held } }, { kitId: 'kit2', tracks: { pad2: held } }] as const;
+    const document = project({ kits, patterns, song: [{}, { pattern: 'pat2' }] });
+    const fxParams = { insertType: 'none', limiterOn: 1, limiterInGain: 4, limiterCeiling: 0 };
+    const limited = Object.entries(document.kits).map(([id, kit]) => [id, { ...kit, fxParams }]);
+    return render({ ...document, kits: Object.fromEntries(limited) }, 4096).subarray(0, 4 * RATE);
+  };
+  const both = sung(1);
+  expect(loudest(both.subarray(0, 2 * RATE))).toBeGreaterThan(0.9);
+  expect(loudest(both)).toBeLessThanOrEqual(1);
+  const alone = sung(0);
+  expect(loudest(both.map((x, n) => x - alone[n]).subarray(3.5 * RATE))).toBe(0);
+});
+
 test('what the readout says of a song is when it sounds, to the sample', () => {
   const hit = { padType: 'drum', osc1Type: 'square', osc1FreqEnv: 0, voiceDecay: 0.02, osc1FixedPitch: false };
   const first = { cells: cells(16, { 0: step([60]) }) };

@@ -152,7 +152,7 @@ export class KitChain {
 
   /**
    * One block of 64 frames. `first` and `second` carry the tracks that key the first and the second insert's compressor;
-   * a track that keys both comes as the first.
+   * a track that keys both comes as the first. Answers whether anything comes out.
    */
   render(
     dry: Feed,
@@ -162,12 +162,12 @@ export class KitChain {
     second: Feed,
     left: Float32Array,
     right: Float32Array,
-  ): void {
+  ): boolean {
     if (this.moving) this.glide();
     const fed = dry.fed || reverb.fed || delay.fed || first.fed || second.fed;
     if (!fed && this.isIdle()) {
       this.rest(left, right);
-      return;
+      return false;
     }
     left.set(dry.left);
     right.set(dry.right);
@@ -185,6 +185,7 @@ export class KitChain {
     this.level(left, right, 1, FX.outputGain);
     if (this.cutting > 0) this.fadeOut(left, right);
     this.watch(fed, left, right);
+    return true;
   }
 
   /** Nothing goes in and nothing is left: it goes on as if it heard the silence. */
