@@ -244,6 +244,21 @@ describe('voices', () => {
     }
   });
 
+  test('a track that is removed is silent within 5 ms, but its effect rings out', () => {
+    const echo: ParamMap = { ...SINE, effect2Type: 'delay', effect2Mix: 0.5, effect2Param2: 0.6, effect2Param3: 0.3 };
+    for (const [params, rings] of [
+      [SINE, false],
+      [echo, true],
+    ] as const) {
+      const table = new Table([{}, { params }]).note(2, 0, 57);
+      table.render(24000);
+      table.stage([{}]).render(480);
+      expect(loudest(table.render(9600)) > 0.01).toBe(rings);
+      table.render(240000);
+      expect(table.core.isQuiet()).toBe(true);
+    }
+  });
+
   test('a choked hit is gone in 5 ms, and does not choke itself', () => {
     const hat: ParamMap = { osc1Freq: 100, osc1FreqEnv: 0, osc2Type: 'disabled', voiceSustain: 1, chokeGroup: 1 };
     const table = new Table([{ params: hat }, { params: { ...hat, osc1Gain: 0 } }]).note(1, 0, 60).note(1, 9000, 60);

@@ -26,7 +26,7 @@ const NOWHERE = new Bus();
 class Seat {
   readonly notes = new HeldNotes();
   lanes: readonly Lane[] = NO_LANES;
-  /** Its record is gone: it fades, then goes too. */
+  /** Its record is gone: its notes fade, its effect rings out, then it goes too. */
   leaving = false;
 
   constructor(
@@ -396,9 +396,9 @@ export class Deck {
       const { track } = seat;
       track.advance(BLOCK);
       if (track.strip.broken) track.clear();
-      if (seat.leaving && track.voices.length === 0) gone = true;
+      if (seat.leaving && track.idle) gone = true;
     }
-    if (gone) this.seats = seats.filter(({ leaving, track }) => !leaving || track.voices.length > 0);
+    if (gone) this.seats = seats.filter(({ leaving, track }) => !leaving || !track.idle);
     this.moment(BLOCK);
     return this.chain.render(dry, reverb, delay, ducks[0], ducks[1], outLeft, outRight);
   }
