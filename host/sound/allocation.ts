@@ -128,11 +128,21 @@ const playDrum: Play = (track, handle, note, velocity, flags, from, sound) => {
   track.start(handle, note, velocity, sound, place, DRUM_GLIDE_SECONDS * track.stage.rate);
 };
 
+/** Whether the voice plays this step, or like it none. It goes on with what an edit has made of the step's sound. */
+function plays(voice: Voice, sound: StepSound | null): boolean {
+  if (voice.step === sound) return true;
+  if (voice.step === null || sound === null || voice.step.override !== sound.override) return false;
+  voice.step = sound;
+  voice.stepMods?.adopt(sound.program.mods);
+  if (voice.mods !== null) voice.mods.freed = sound.program.freed;
+  return true;
+}
+
 const playMono: Play = (track, handle, note, velocity, flags, from, sound) => {
   const tied = (flags & NOTE_FLAG.tied) !== 0;
   let sounding: Voice | null = null;
   for (const voice of track.voices) if (voice.held && !voice.fading && (tied || !voice.ending)) sounding = voice;
-  if (sounding !== null && sounding.step === sound) {
+  if (sounding !== null && plays(sounding, sound)) {
     sounding.handle = handle;
     sounding.ending = false;
     sounding.glideTo(note, glideFrames(track));
@@ -159,7 +169,7 @@ const playPoly: Play = (track, handle, note, velocity, flags, from, sound) => {
   const glides = (flags & NOTE_FLAG.glide) !== 0 || track.values[SLOT.portamento] === 1;
   const source = glides ? nearest(track, note, from) : null;
   const free = source !== null && (!source.held || source.ending || from >= 0);
-  if (source !== null && free && source.step === sound && source.startedAt !== track.pulse.frame) {
+  if (source !== null && free && source.startedAt !== track.pulse.frame && plays(source, sound)) {
     source.handle = handle;
     source.startedAt = track.pulse.frame;
     source.glideTo(note, glideFrames(track));

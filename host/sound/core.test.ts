@@ -195,6 +195,19 @@ describe("a step's own sound", () => {
 });
 
 describe('voices', () => {
+  test.each(['poly', 'mono'])('a %s step glides on in its voice, though the track was edited meanwhile', (padType) => {
+    const params: ParamMap = { ...SINE, padType, portamento: true, voiceRelease: 1 };
+    const own = override({ osc1Type: 'saw' });
+    const table = new Table([{ params }]).note(1, 0, 57, padType === 'poly' ? 4000 : 0, 0, own);
+    table.render(4800);
+    table.stage([{ params, name: 'Renamed' }]);
+    table.note(1, 4800, 60, 0, 0, own).render(64);
+    expect(table.core.voices.length).toBe(1);
+    // A step with another sound has a voice of its own.
+    table.note(1, 4864, 62, 0, 0, override({ osc1Type: 'square' })).render(64);
+    expect(table.core.voices.length).toBe(2);
+  });
+
   test.each([
     ['stolen', { ...SINE, voiceMode: 2 }, (table: Table) => table.note(1, 48000, 48).note(1, 48500, 50)],
     ['let go', SINE, (table: Table) => table.core.post(48000, EVENT.noteOff, 1, 40)],

@@ -1,4 +1,5 @@
 /** A step's own sound as it runs, kept from one trigger to the next, and the strip its notes may have to themselves. */
+import type { VoiceOverride } from '../../vocabulary/index';
 import { Modulators, type Pulse } from './modulation/modulators';
 import { SCOPE } from './modulation/program';
 import type { StepProgram } from './program';
@@ -8,6 +9,8 @@ import { Strip } from './strip';
 import type { Track } from './track';
 
 export interface StepSound {
+  /** The step's record. It tells steps apart: an edit of the track makes their sounds anew. */
+  readonly override: VoiceOverride;
   readonly program: StepProgram;
   readonly sounds: readonly (Sound | null)[];
   readonly tables: readonly (Wavetable | null)[];

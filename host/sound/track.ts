@@ -169,6 +169,7 @@ export class Track {
     const known = this.stepSounds.get(program);
     if (known) return known;
     const made: StepSound = {
+      override,
       program,
       sounds: program.sounds.map((hash) => this.stage.sounds.sound(hash)),
       tables: program.sounds.map((hash, k) => this.tableOf(program.values, k, hash, program.cycles[k])),
