@@ -72,6 +72,24 @@ export function findReaders() {
   for (const name of missing()) console.log(`Without ${name} nobody else reads the exported files.`);
 }
 
+/** What `tools/browsers.mjs` runs, by program and by package. */
+const OTHERS = {
+  'firefox-esr': 'firefox-esr',
+  WebKitWebDriver: 'webkit2gtk-driver',
+  Xvfb: 'xvfb',
+  pulseaudio: 'pulseaudio',
+  parec: 'pulseaudio-utils',
+};
+
+/** Firefox and WebKit, with a screen and a sound card that are none. */
+export function findOtherBrowsers() {
+  const missing = () => Object.keys(OTHERS).filter((name) => !onPath(name));
+  if (missing().length) installPackages(...missing().map((name) => OTHERS[name]));
+  if (missing().length === 0) return;
+  console.error(`These are missing: ${missing().join(', ')}. Debian has them as ${Object.values(OTHERS).join(', ')}.`);
+  process.exit(1);
+}
+
 /** The Chromium that journeys drive: the setting CHROMIUM, else the one on PATH, else Debian's own package. */
 export function findChromium() {
   if (process.env.CHROMIUM) return process.env.CHROMIUM;
