@@ -52,8 +52,10 @@ export function midiSections(view: PelmatraApp, screen: HTMLElement, audio: Audi
   if (view._midiDevices.length === 0) {
     view._settingsNote(
       section,
-      'No MIDI devices connected. Tip: cabled to a computer, choose “MIDI” in Android’s USB notification — the phone ' +
-        'becomes a USB-MIDI device and the port appears here.',
+      'requestMIDIAccess' in navigator
+        ? 'No MIDI devices connected. Tip: cabled to a computer, choose “MIDI” in Android’s USB notification — the phone ' +
+            'becomes a USB-MIDI device and the port appears here.'
+        : 'This browser has no MIDI.',
     );
   }
 

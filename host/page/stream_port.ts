@@ -21,6 +21,12 @@ type SinkContext = AudioContext & { setSinkId?(id: string): Promise<void> };
 /** What wakes a context: browsers only let it run from inside a gesture. */
 const GESTURES = ['pointerdown', 'pointerup', 'touchend', 'click', 'keydown'] as const;
 
+/**
+ * Asked how late its sound is heard, Firefox on Linux may wait for its own audio thread for ever, and the page with it.
+ * There the latency counts as 0; `getOutputTimestamp` asks the same.
+ */
+const tellsLatency = !/Linux.*Firefox/.test(navigator.userAgent);
+
 export class StreamPort {
   private context: SinkContext | null = null;
   private node: AudioWorkletNode | null = null;
@@ -66,9 +72,9 @@ export class StreamPort {
   readClock(): ((frame: number) => number) | null {
     const { context, clock } = this;
     if (context?.state !== 'running') return null;
-    const { contextTime, performanceTime } = context.getOutputTimestamp();
+    const { contextTime, performanceTime } = tellsLatency ? context.getOutputTimestamp() : {};
     if (performanceTime && contextTime) clock.read(contextTime, performanceTime);
-    else clock.read(context.currentTime - (context.outputLatency || 0), performance.now());
+    else clock.read(context.currentTime - latencyOf(context), performance.now());
     return (frame) => clock.at(frame / context.sampleRate);
   }
 
@@ -130,7 +136,7 @@ export class StreamPort {
     return {
       state: context?.state ?? 'closed',
       baseLatency: context?.baseLatency || 0,
-      outputLatency: context?.outputLatency || 0,
+      outputLatency: context ? latencyOf(context) : 0,
       channels: context?.destination.channelCount ?? 2,
     };
   }
@@ -144,9 +150,14 @@ export class StreamPort {
   }
 }
 
+const latencyOf = (context: AudioContext): number => (tellsLatency && context.outputLatency) || 0;
+
 function createContext({ latency, rate }: StreamWish): SinkContext | null {
   const wishes: AudioContextOptions[] = [{ latencyHint: latency }];
   if (rate > 0) wishes.unshift({ latencyHint: latency, sampleRate: rate });
+  // The silent switch of an iPad mutes a page that plays no more than sounds of its own.
+  const { audioSession } = navigator as { audioSession?: { type: string } };
+  if (audioSession) audioSession.type = 'playback';
   for (const wish of wishes) {
     try {
       return new AudioContext(wish);

@@ -1,0 +1,32 @@
+/** What other browsers do otherwise, played by this one. `node tools/browsers.mjs` opens the app in the real ones. */
+import { expect, test } from 'vitest';
+import type { PelmatraApp } from '../../app/shell/app';
+import { launch, openApp } from '../app';
+
+declare const app: PelmatraApp;
+
+test('a page that must not ask for its latency, has no MIDI and may be muted by a switch plays all the same', async () => {
+  const userAgent = 'Mozilla/5.0 (X11; Linux x86_64; rv:140.0) Gecko/20100101 Firefox/140.0';
+  const context = await (await launch()).newContext({ userAgent, hasTouch: true });
+  const { page, errors } = await openApp({
+    context,
+    before: () => {
+      const freeze = () => {
+        throw new Error('The page would freeze here');
+      };
+      Object.defineProperty(AudioContext.prototype, 'outputLatency', { get: freeze });
+      AudioContext.prototype.getOutputTimestamp = freeze;
+      Object.defineProperty(navigator, 'audioSession', { value: { type: 'auto' } });
+      delete (Navigator.prototype as Partial<Navigator>).requestMIDIAccess;
+    },
+  });
+  await page.waitForSelector('#steps-area:not(.steps-area-pending) .seq-pad-row');
+  await page.tap('#play-btn');
+  for (const step of ['1', '2']) await page.waitForSelector(`.seq-step.playing[data-step="${step}"]`);
+  expect(await page.evaluate(() => (navigator as { audioSession?: object }).audioSession)).toEqual({
+    type: 'playback',
+  });
+  await page.evaluate(() => app._setActiveView('settings'));
+  await page.waitForSelector('#midi-setup :text-is("This browser has no MIDI.")');
+  expect(errors).toEqual([]);
+});
