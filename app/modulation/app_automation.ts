@@ -162,7 +162,9 @@ export class AppAutomation {
       this._autoCurveRedraw();
       this._scheduleSidebarRender();
     });
-    if (!this._isModTargetActive(padIdx, target)) this._markModOrphaned(box, box, remove);
+    if (this._isModTargetActive(padIdx, target)) return;
+    this._markModOrphaned(box, box, remove);
+    copy.disabled = true;
   }
 
   _mkLaneTarget(

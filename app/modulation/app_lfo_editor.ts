@@ -31,6 +31,8 @@ export class AppLfoEditor {
     const { entry, controls, showDepth } = this._mkModEntry(container, mctx, 'lfo', lfo, ordinal);
     const send = (field: keyof LfoDef, value: string | boolean) => {
       this._modFieldEdit(mctx.owner('lfo', lfo.id), field, value);
+      // The store may change more with it: drift leaves the clock.
+      this._afterStoreReconcile(() => this._remarkOrphans(container, mctx));
     };
     const drawKnobs = () => this._drawLfoKnobs(knobs, mctx, lfo, showDepth);
     /** A choice that has the knobs drawn anew: they show what a controller has turned meanwhile. */

@@ -141,6 +141,18 @@ export class AppModList {
     if (keepEl) keepEl.style.pointerEvents = 'auto';
   }
 
+  /** A choice may have cut a modulator off from its target, this one or another, or led it back. */
+  _remarkOrphans(this: PelmatraApp, list: HTMLElement, mctx: ModulatorContext): void {
+    mctx.ordered().forEach(({ kind, def, i }, at) => {
+      const entry = list.children[at] as HTMLElement | undefined;
+      const controls = entry?.querySelector<HTMLElement>('.lfo-controls');
+      if (!entry || !controls) return;
+      entry.classList.remove('mod-orphaned');
+      controls.style.pointerEvents = '';
+      if (mctx.orphanReason(kind, i, def)) this._markModOrphaned(entry, controls);
+    });
+  }
+
   /** A knob on a field of an entry. Every turn is an edit of its own; a drag is one undo entry. */
   _mkModKnob(
     this: PelmatraApp,

@@ -49,6 +49,21 @@ test('an LFO opens and shuts the filter, until it is undone', async () => {
   expect(errors).toEqual([]);
 });
 
+test('an LFO that may no longer drive another is seen to be dead at once, and to live again', async () => {
+  const { page, pick, tap, entry, row, add, errors } = await openMods('landscape');
+  await add('LFO', 'LFO 1', 'Filter 1 Freq');
+  await add('LFO', 'LFO 2', 'LFO 1 › Offset');
+  // Nobody draws the panel anew for it.
+  await page.locator(entry('LFO 2')).evaluate((drawn) => drawn.setAttribute('data-same', ''));
+  await pick(row('LFO 2', 'Type'), 'Retrigger');
+  await page.waitForSelector(`${entry('LFO 2')}.mod-orphaned[data-same]`);
+  await pick(row('LFO 1', 'Type'), 'Retrigger');
+  await page.waitForSelector(`${entry('LFO 2')}[data-same]:not(.mod-orphaned)`);
+  await tap(row('LFO 2', 'Type'));
+  await page.waitForSelector('.sel-dialog-opt');
+  expect(errors).toEqual([]);
+});
+
 test('a modulator drives another, is left alone when that goes, and finds it again', async () => {
   const { page, fingers, tap, entry, row, add, errors } = await openMods('landscape');
   await add('Env', 'Envelope 1', 'Filter 1 Q');
