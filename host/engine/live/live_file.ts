@@ -133,7 +133,9 @@ export class LiveFile {
 
   load(): Promise<object> {
     return this.inTurn(async () => {
-      if (this.owner.isOwner) await this.pen?.take();
+      // A full disk has no room for a mark or a copy, and must not keep the project itself from opening.
+      const inVain = (error: unknown) => console.warn('[live]', error);
+      if (this.owner.isOwner) await this.pen?.take().catch(inVain);
       this.owns = this.owner.isOwner;
       const found = await this.find();
       if (!('document' in found)) return found;
@@ -141,9 +143,7 @@ export class LiveFile {
       const newest = replayed(found.document, rows);
       const changes = changesIn(rows, newest.rows);
       const recovered = this.cleanEnd || !this.owns ? 0 : changes;
-      // A full disk has no room for a copy, and must not keep the project itself from opening.
-      if (recovered)
-        await this.copies.keep(save.text, save.at, 'recovery').catch((error) => console.warn('[live]', error));
+      if (recovered) await this.copies.keep(save.text, save.at, 'recovery').catch(inVain);
       this.install(found, newest);
       return { ok: true, source, recovered, dropped: newest.loaded.dropped };
     });

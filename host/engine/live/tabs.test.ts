@@ -192,6 +192,21 @@ test('an owner that computes for seconds, or whose page does, keeps the file', a
   }
 });
 
+test('a full disk keeps no project from opening', async () => {
+  browser = new FakeBrowser();
+  const first = await opened();
+  await edited(first, 'a');
+  await first.end('closed');
+  browser.refused = () => true;
+  const second = await opened();
+  expect(second.notes).toEqual(['a']);
+  await edited(second, 'b');
+  expect(second.kept).toEqual([]);
+  browser.refused = () => false;
+  await edited(second, 'c');
+  expect(second.kept).toEqual(['a', 'b', 'c']);
+});
+
 function dice(seed: number): () => number {
   let state = seed;
   return () => {
