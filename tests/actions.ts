@@ -154,7 +154,7 @@ export const ACTIONS: Readonly<Record<string, ActionCase>> = {
   incidentDismiss: answers(is(true), 1),
   deviceInfo: answers(record({ platform: is('web') })),
   buildReport: answers(text, {}),
-  shareReport: answers(bool, 'share', 'A report', false),
+  shareReport: answers(either(bool, nothing), 'share', 'A report', false),
   setLiveFileListener: listens,
   recoveryPins: answers(list(record({ name: text, at: int, bytes: int, kind: text }))),
   recoveryDismiss: answers(int),

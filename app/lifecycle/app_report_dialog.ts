@@ -4,6 +4,7 @@
 import type { Incident } from '../engine/audio_engine_plugin';
 import type { EngineStats } from '../engine/audio_native';
 import type { SaveAnswer } from '../files/save_panel';
+import { ABOUT_EMAIL } from '../shell/about';
 import { installMixin, type PelmatraApp } from '../shell/app';
 import { addDialogButtons, createEl, eventManager, wireDialogDismiss } from '../ui';
 import { reportForm, UNBUILT } from './report_form';
@@ -96,9 +97,13 @@ export class AppReportDialog {
         try {
           const text = await rebuilt();
           if (!text) await this._openAlertDialog(UNBUILT);
-          else if ((await take(text)) && incident) await this._dismissIncident();
+          else if (await take(text)) {
+            if (incident) await this._dismissIncident();
+            close();
+          }
         } finally {
-          close();
+          // What nothing has taken is still there, with all that was typed.
+          busy = false;
         }
       };
       const send = (mode: 'share' | 'email') => deliver((text) => this._sendReport(mode, text, form.includesProject()));
@@ -106,7 +111,9 @@ export class AppReportDialog {
         { label: 'Not now', class: 'report-not-now', press: dismiss },
         { label: 'Save to file', class: 'report-save', press: () => deliver((text) => this._saveReportToFile(text)) },
         { label: 'Share…', class: 'report-share', press: () => send('share') },
-        { label: 'Email it to me', class: 'report-email knob-dialog-ok', press: () => send('email') },
+        ...(ABOUT_EMAIL
+          ? [{ label: 'Email it to me', class: 'report-email knob-dialog-ok', press: () => send('email') }]
+          : []),
       ]);
       buttons[0].parentElement?.classList.add('report-dialog-btns');
       wireDialogDismiss(overlay, dismiss);
@@ -127,11 +134,11 @@ export class AppReportDialog {
       return false;
     }
     const taken = await this.engine.shareReport(mode, text, includeProject);
-    if (!taken) {
+    if (taken === false) {
       const advice = 'No app on this device offered to take the report. Use "Save to file" and send the file yourself.';
       await this._openAlertDialog('Nothing could open it', advice);
     }
-    return taken;
+    return taken === true;
   }
 
   /** The report alone, whether or not the project was to go along. */

@@ -40,7 +40,7 @@ export function reportForm(box: HTMLElement, incident: Incident | null, refresh:
     payload.classList.toggle('hidden', !open);
     view.textContent = open ? 'Hide' : 'View';
     // On a low screen it opens behind the buttons.
-    if (open) payload.scrollIntoView({ block: 'center' });
+    if (open) contains.scrollIntoView();
   });
 
   const optIn = createEl('div', { class: 'report-optin-row' }, box);

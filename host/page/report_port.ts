@@ -52,9 +52,11 @@ function mail({ text, project }: Delivery): boolean {
 }
 
 export const reportOrders = {
-  /** False when nothing took it, or the user left the share sheet. */
-  deliverReport: (delivery: Delivery): boolean | Promise<boolean> =>
-    delivery.mode === 'email' ? mail(delivery) : share(delivery).catch(() => false),
+  /** False when nothing took it, null when the user has left the share sheet. */
+  deliverReport: (delivery: Delivery): boolean | Promise<boolean | null> =>
+    delivery.mode === 'email'
+      ? mail(delivery)
+      : share(delivery).catch(({ name }) => (name === 'AbortError' ? null : false)),
   /** Of the device, only what a worker does not see. */
   screenFacts: () => `${screen.width} × ${screen.height} @ ${devicePixelRatio}`,
 };

@@ -205,28 +205,30 @@ test('a crash is offered at the next start, its report saved to a file, and neve
   await page.waitForTimeout(500);
   await page.reload();
   await title(page, 'Pelmatra closed unexpectedly').waitFor();
-  // A save browser that is left keeps the crash waiting, and Settings says so.
+  await page.tap('.report-view-btn');
+  await page.fill('#report-description', '  It went quiet. ');
+  // A save browser that is left takes nothing of it along.
   await press(page, 'Save to file');
   await page.waitForSelector('.fb-name-field');
   await page.keyboard.press('Escape');
-  await page.waitForSelector('.report-dialog, .fb-overlay', { state: 'detached' });
-  await settings(page);
-  await page.tap('text=Report that crash…');
-  await page.waitForSelector('.report-dialog');
-  await page.tap('.report-view-btn');
-  await page.fill('#report-description', '  It went quiet. ');
+  await page.waitForSelector('.fb-overlay', { state: 'detached' });
   await press(page, 'Save to file');
   const name = await page.inputValue('.fb-name-field');
   expect(name).toMatch(/^pelmatra-report-\d{4}(-\d\d){5}\.txt$/);
   await press(page, 'Save');
-  await page.waitForSelector('text=Report a problem…');
+  await page.waitForSelector('.report-dialog', { state: 'detached' });
   const text = await page.evaluate(async (file) => {
     const root = await FileStorePlugin!.treeRoots();
     const read = root.ok ? await FileStorePlugin!.treeReadBytes(root.roots[0].uri, '', file) : root;
     return read.ok ? new TextDecoder().decode(read.bytes) : read.message;
   }, name);
   const report = JSON.parse(text);
-  expect(report).toMatchObject({ version: 1, description: 'It went quiet.', platform: 'web', currentView: 'settings' });
+  expect(report).toMatchObject({
+    version: 1,
+    description: 'It went quiet.',
+    platform: 'web',
+    currentView: 'sequencer',
+  });
   expect(report.incident.message).toContain('null');
   expect(report.project.patterns).toBeGreaterThan(0);
   expect(JSON.stringify(report)).not.toContain('Secret song');
@@ -236,15 +238,13 @@ test('a crash is offered at the next start, its report saved to a file, and neve
   expect(await page.locator('.report-dialog').count()).toBe(0);
 });
 
-test('a report that cannot be built or that nothing takes leaves the crash waiting', async () => {
+test('a report that nothing took stays open with all that was typed, and its crash waits', async () => {
   const { page } = await start();
   const attempt = async (button: string, alert: string) => {
-    await page.evaluate(() => void app._openReportDialog());
-    await page.waitForSelector('.report-dialog');
     await press(page, button);
     await title(page, alert).waitFor();
     await press(page, 'OK');
-    await page.waitForSelector('.report-dialog', { state: 'detached' });
+    expect(await page.inputValue('#report-description')).toBe('It went quiet.');
     expect(await page.evaluate(() => app._pendingIncident?.at)).toBe(5);
   };
   await page.evaluate(() => {
@@ -252,7 +252,21 @@ test('a report that cannot be built or that nothing takes leaves the crash waiti
     // The sound stands still, and the report is about that.
     Object.assign(app.engine, { getStats: () => {}, shareReport: async () => false });
   });
+  await page.evaluate(() => void app._openReportDialog());
+  await page.fill('#report-description', 'It went quiet.');
+  // Nobody has said where a mail would go.
+  expect(await page.locator('.report-email').count()).toBe(0);
   await attempt('Share…', 'Nothing could open it');
+  // A share sheet that was left is no failure.
+  await page.evaluate(() => {
+    const left = async () => {
+      Object.assign(globalThis, { left: true });
+      return null;
+    };
+    Object.assign(app.engine, { shareReport: left });
+  });
+  await press(page, 'Share…');
+  await page.waitForFunction(() => 'left' in globalThis);
   await page.evaluate(() => void Object.assign(app.engine, { buildReport: async () => '' }));
   await attempt('Save to file', 'The report could not be built.');
 });
@@ -275,7 +289,11 @@ test('after a killed tab the changes are back, and so is the project before them
   await title(page, 'Recovered your last changes').waitFor();
   await press(page, 'OK');
   expect(await nameNow(page)).toBe('After');
-  await settings(page);
+  await expect.poll(() => page.evaluate(() => app._recoveryPins.length)).toBe(1);
+  // There from the first picture on: a section that came late would push all others down.
+  const topmost = () => document.querySelector('#midi-setup .midi-section-title')?.textContent;
+  await page.evaluate(() => app._setActiveView('settings'));
+  expect(await page.evaluate(topmost)).toBe('Recovery');
   // Two redraws at once ask twice, and show one section.
   await page.evaluate(() => {
     app._renderMidiSetup();
@@ -337,6 +355,8 @@ test('a factory reset on a full disk changes nothing, and with room it starts an
       localStorage.getItem('pelmatra_prefs')?.includes('"signKey":true'),
     ]),
   ).toEqual([false, true]);
+  // Nothing has been saved to a file: New still asks.
+  expect(await page.evaluate(() => app.engine.unsavedChanges())).toBe(true);
   await press(page, 'OK');
   await fill(false);
 

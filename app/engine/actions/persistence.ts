@@ -106,9 +106,10 @@ export const persistenceActions = {
     none,
   ),
   buildReport: report('', textAnswer, args(input)),
-  shareReport: report<[mode?: 'share' | 'email', text?: string | null, includeProject?: unknown], boolean>(
+  /** Null when the user has left the share sheet. */
+  shareReport: report<[mode?: 'share' | 'email', text?: string | null, includeProject?: unknown], boolean | null>(
     false,
-    (_, answer) => answer === true,
+    (_, answer) => (answer === null ? null : answer === true),
     args(shareMode, textOrEmpty, truth),
   ),
 } satisfies Actions;
