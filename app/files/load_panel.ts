@@ -77,6 +77,7 @@ export class LoadPanel extends BrowserPanel<LoadAnswer> {
     if (preview || play) this.listen = this.makePreview(() => (play ? this.togglePlay(play) : preview?.onAudition?.()));
     this.paintSelection();
     this.unwatch = play?.watch(() => this.paintPlaying());
+    if (preview) document.addEventListener('visibilitychange', this.onShown);
     this.paintPlaying();
     // The arrow keys work at once.
     requestAnimationFrame(() => this.isOpen && this.list.el.focus({ preventScroll: true }));
@@ -137,9 +138,18 @@ export class LoadPanel extends BrowserPanel<LoadAnswer> {
     this.list.offer('Look in Presets', () => this.showRoot(BUILTIN_ROOT.id));
   }
 
+  /** A page that was left has let go of what was tried out: the lit row is heard again, and Load keeps it. */
+  private readonly onShown = () => {
+    if (document.visibilityState === 'visible' && this.selected !== null) this.pick(this.selected);
+  };
+
   protected override fileReached({ name }: StoreEntry): void {
-    const { root, path } = this;
     this.select(name);
+    this.pick(name);
+  }
+
+  private pick(name: string): void {
+    const { root, path } = this;
     this.picks.pick({ name, open: () => previewSource(this.store, this.presetFiles, root, path, name) });
   }
 
@@ -163,6 +173,7 @@ export class LoadPanel extends BrowserPanel<LoadAnswer> {
 
   protected override leaving(answer: LoadAnswer | null): Promise<void> {
     this.unwatch?.();
+    document.removeEventListener('visibilitychange', this.onShown);
     this.play?.stop();
     return this.picks.end(answer !== null);
   }

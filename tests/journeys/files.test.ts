@@ -366,25 +366,46 @@ test('a voice is tried on a single step, and a file that is none never counts as
   expect(errors).toEqual([]);
 });
 
-test('a page that is left while a voice is tried out keeps the track as it was', async () => {
+test('a page that is left lets go of a voice that is tried out, and whoever comes back can keep it', async () => {
   const { page, fingers, sound, browse, tracks } = await openVoices();
-  const own = await sound(0);
+  const [own, first] = [await sound(0), await sound(1)];
+  const turn = (state: 'hidden' | 'visible') =>
+    page.evaluate((value) => {
+      Object.defineProperty(document, 'visibilityState', { value, configurable: true });
+      document.dispatchEvent(new Event('visibilitychange'));
+    }, state);
   await browse();
   await fingers.tap(row(page, 'First'));
-  await expect.poll(() => sound(0)).not.toBe(own);
-  await page.evaluate(() => {
-    const state = { value: 'hidden', configurable: true };
-    Object.defineProperty(document, 'visibilityState', state);
-    document.dispatchEvent(new Event('visibilitychange'));
-    Object.defineProperty(document, 'visibilityState', { ...state, value: 'visible' });
-    document.dispatchEvent(new Event('visibilitychange'));
-  });
+  await expect.poll(() => sound(0)).toBe(first);
+  await turn('hidden');
   await expect.poll(() => sound(0)).toBe(own);
-  // The row is still marked, and its voice is gone: Load keeps nothing.
+  await turn('visible');
   await press(page, 'Load');
   await closed(page);
-  expect(await sound(0)).toBe(own);
-  expect(await page.evaluate((id) => app._homePad(id)?.voiceName, tracks[0])).not.toBe('First');
+  await expect.poll(() => page.evaluate((id) => app._homePad(id)?.voiceName, tracks[0])).toBe('First');
+  expect(await sound(0)).toBe(first);
+
+  const kit = await page.evaluate(() => app._currentKit()!.id);
+  const count = () => page.evaluate(() => app._trackCount);
+  const before = await count();
+  await page.evaluate((id) => void app._addTrackFromVoice(id), kit);
+  await fingers.tap(row(page, 'Second'));
+  for (const state of ['hidden', 'visible'] as const) await turn(state);
+  await press(page, 'Load');
+  await closed(page);
+  await expect.poll(count).toBe(before + 1);
+});
+
+test('the ending alone is no name for a file', async () => {
+  const { page, errors } = await start();
+  await menu(page, 'Save');
+  await saveAs(page, '.pelmatra-project');
+  expect(await page.evaluate(() => document.activeElement?.className)).toContain('fb-name-field');
+  await saveAs(page, 'Named');
+  await closed(page);
+  await menu(page, 'Load');
+  await expect.poll(() => rows(page)).toEqual(['Named']);
+  expect(errors).toEqual([]);
 });
 
 test('a file opened with the app waits for the answer about unsaved work', async () => {
