@@ -180,6 +180,19 @@ describe("a step's own sound", () => {
     expect(isHeard('gain', {})).toBe(true);
   });
 
+  test('the compressor of its own strip listens to its key from one of its notes to the next', () => {
+    const pressed = { padCompEnable: 1, padCompThreshold: -40, padCompRatio: 20, padCompSidechain: 'pad2' };
+    const own = override(pressed, { channelLevel: true });
+    const table = new Table([{ params: SYNTH }, { params: SINE }]).note(1, 0, 57, 4800, 0, own);
+    table.render(48000);
+    table.note(2, 48000, 40).render(24000);
+    table.core.solo([1], []);
+    table.note(1, 72000, 57, 0, 0, own);
+    const begins = loudest(table.render(4800));
+    table.render(9600);
+    expect(begins / loudest(table.render(4800))).toBeLessThan(1.5);
+  });
+
   test('with a strip of its own it has its own Level, and its envelope there ends with the note', () => {
     const quiet = play(SYNTH, override({ gain: 0.08 }, { channelLevel: true }));
     const ignored = play(SYNTH, override({ gain: 0.08 }));

@@ -297,7 +297,6 @@ export class Track {
     for (let k = 0; k < stepStrips.length; k++) {
       const own = stepStrips[k];
       if (own.sound === null) continue;
-      own.control(this.values, pulse, to - from);
       own.strip.rest(own.values, own.sound.key === null ? null : own.sound.key.strip, pulse, from, to);
     }
   }
@@ -435,6 +434,8 @@ export class Track {
     for (const own of stepStrips) {
       if (own.strip.idle === pick.strip.idle ? own.startedAt < pick.startedAt : own.strip.idle) pick = own;
     }
+    // The one that played this step last has listened to its key since.
+    for (const own of stepStrips) if (own.strip.idle && own.sound?.override === sound.override) pick = own;
     for (const voice of this.voices) if (voice.strip === pick) voice.fadeOut(this.fadeFrames);
     pick.start(sound, pulse, this.ordinal, velocity);
     return pick;

@@ -2,6 +2,7 @@
  * What every effect is made of. Its knobs are positions 0..1, set once per modulation step; the frames rendered next glide
  * there. An effect gives its wet sound alone: the slot it sits in blends it with the dry one.
  */
+import type { Unit } from '../filters/filter';
 import { exp } from '../maths';
 
 /** The longest stretch that is rendered in one go. */
@@ -11,14 +12,9 @@ export const STRETCH = 64;
 export const KNOB = { tone: 0, p1: 1, p2: 2, p3: 3, p4: 4, p5: 5 } as const;
 export const KNOB_COUNT = 6;
 
-export interface Effect {
+export interface Effect extends Unit {
   /** The first tuning after a `clear` holds at once. */
   tune(knobs: Float64Array): void;
-  /** At most `STRETCH` frames, in place. */
-  render(left: Float32Array, right: Float32Array | null, from: number, to: number): void;
-  clear(): void;
-  /** The right side takes over what the left one remembers: a mono voice is becoming stereo. */
-  widen(): void;
   /** Frames for which it may be silent and still have something to say. */
   reach(): number;
   /**

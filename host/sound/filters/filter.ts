@@ -25,14 +25,18 @@ export const KNOB = {
 } as const;
 export const KNOB_COUNT = 12;
 
-export interface FilterUnit {
-  /** `mode` is the wire number of one of the family's modes. The first tuning after a `clear` holds at once. */
-  tune(mode: number, knobs: Float64Array): void;
-  /** At most `STRETCH` frames, in place. */
+/** Filters and effects alike: what can be plugged into a socket. */
+export interface Unit {
+  /** At most `STRETCH` frames, in place. `right` is null for as long as the sound is mono. */
   render(left: Float32Array, right: Float32Array | null, from: number, to: number): void;
   clear(): void;
   /** The right side takes over what the left one remembers: a mono voice is becoming stereo. */
   widen(): void;
+}
+
+export interface FilterUnit extends Unit {
+  /** `mode` is the wire number of one of the family's modes. The first tuning after a `clear` holds at once. */
+  tune(mode: number, knobs: Float64Array): void;
   /** Nothing worth hearing is left inside. */
   isIdle(): boolean;
 }
