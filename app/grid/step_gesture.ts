@@ -13,6 +13,8 @@ export class StepGesture {
   /** The one that the finger landed on, and how the device was held. */
   readonly pattern: PatternId | null;
   private readonly upright: boolean;
+  /** Whether the finger has an entry of the store under it. */
+  private readonly filled: boolean;
   readonly pointerId: number;
   readonly startX: number;
   readonly startY: number;
@@ -43,6 +45,7 @@ export class StepGesture {
     this.grid = view._stepGridEl()!;
     this.pattern = view._viewPattern;
     this.upright = view.portraitMode;
+    this.filled = this.isFilled();
     this.pointerId = event.pointerId;
     this.startX = event.clientX;
     this.startY = event.clientY;
@@ -66,10 +69,20 @@ export class StepGesture {
     for (const end of ['touchend', 'touchcancel']) cell.addEventListener(end, () => this.touching.abort(), { signal });
   }
 
-  /** False once the grid has gone, was turned, or shows another pattern: a chain may play on while the finger rests. */
+  private isFilled(): boolean {
+    const pad = this.pad;
+    const step = pad === null ? null : this.view._patOf(this.view._curSlot, pad)?.steps[this.step];
+    return Boolean(step && (step.active || step.notes.length > 0));
+  }
+
+  /**
+   * False once the grid has gone, was turned, or shows another pattern: a chain may play on while the finger rests. Nor may
+   * the other thumb have taken back the very entry.
+   */
   get onItsGrid(): boolean {
     const { view } = this;
-    return this.grid.isConnected && view._viewPattern === this.pattern && view.portraitMode === this.upright;
+    const there = this.grid.isConnected && view._viewPattern === this.pattern && view.portraitMode === this.upright;
+    return there && (!this.filled || this.isFilled());
   }
 
   /** The track's place in the viewed kit now; null when it is gone. */
