@@ -6,6 +6,7 @@ import { installMixin, type PelmatraApp } from '../shell/app';
 import {
   addDialogButtons,
   arrowsMoveFocus,
+  beginOnce,
   byId,
   createEl,
   eventManager,
@@ -30,13 +31,14 @@ export type MenuItem = { readonly group: string } | MenuCommand | false | null |
 const MENU_ID = 'action-menu';
 
 export class AppActionMenus {
-  _openActionMenu(title: string, items: readonly MenuItem[]): void {
+  _openActionMenu(this: PelmatraApp, title: string, items: readonly MenuItem[]): void {
     closeMenu();
+    const subject = [title, this._viewPattern, this._selTrack].join();
     const { overlay, box, list } = listDialog(MENU_ID, title);
     for (const item of items) {
       if (!item) continue;
       if ('group' in item) textEl('div', 'sel-dialog-group', item.group, list);
-      else list.append(commandRow(item));
+      else list.append(commandRow(item, subject));
     }
     addDialogButtons(box, [{ label: 'Cancel', press: closeMenu }]);
     document.body.append(overlay);
@@ -201,14 +203,14 @@ function closeMenu(): void {
   menu.remove();
 }
 
-function commandRow({ icon, label, run, danger, disabled }: MenuCommand): HTMLButtonElement {
+function commandRow({ icon, label, run, danger, disabled }: MenuCommand, subject: string): HTMLButtonElement {
   const row = createEl('button', { type: 'button', class: danger ? 'sel-dialog-opt danger' : 'sel-dialog-opt' });
   createEl('img', { src: `img/${icon}.svg`, class: 'bi', alt: '' }, row);
   textEl('span', 'bi-label', label, row);
   row.disabled = Boolean(disabled);
   eventManager.on(row, 'click', () => {
     closeMenu();
-    run();
+    beginOnce(`${subject} ${label}`, run);
   });
   return row;
 }

@@ -9,6 +9,7 @@ import {
   addDialogButtons,
   arrowsMoveFocus,
   attachListReorder,
+  beginOnce,
   byId,
   centreRow,
   createEl,
@@ -88,7 +89,8 @@ export class AppManageLists {
       if (!id) return;
       // It is no pick of the row.
       event.stopImmediatePropagation();
-      leaveFor(rows.find((row) => row.id === id)?.onDelete)();
+      const remove = rows.find((row) => row.id === id)?.onDelete;
+      leaveFor(() => beginOnce(`Delete ${id}`, () => remove?.()))();
     });
     attachListReorder(list, '.manage-row', move, pick, '.manage-row');
     arrowsMoveFocus(box, '.manage-row');

@@ -80,29 +80,28 @@ export class AppKeyboard {
     const octave = (this._octaveUnderWay?.octave ?? this.octave) + dir;
     if (octave < OCTAVE_MIN || octave > OCTAVE_MAX) return;
     this._pushUndo();
-    this._emitEdit('setOctave', { octave });
-    this._labelOctave(octave);
+    this._moveOctave(octave);
   }
 
   /** The labels follow once the store has moved. A tap that comes sooner counts from where this one goes. */
-  _labelOctave(this: PelmatraApp, octave: number): void {
+  _moveOctave(this: PelmatraApp, octave: number): void {
     const underWay = { octave };
     this._octaveUnderWay = underWay;
+    this._emitEdit('setOctave', { octave });
     this._refreshFromStore(() => {
       if (this._octaveUnderWay === underWay) this._octaveUnderWay = null;
       this._refreshKeyboardSelection();
     });
   }
 
-  /** Brings a newly selected step's notes onto the keys. */
+  /** Brings a newly selected step's notes onto the keys. Nobody's edit, so it makes no undo entry of its own. */
   _focusRibbonOctave(this: PelmatraApp, step: { readonly notes: readonly { noteNum: number }[] } | null): void {
     if (!step?.notes.length) return;
     const notes = step.notes.map(({ noteNum }) => noteNum);
     const wanted = octaveFor(notes, this._kbOctaves(), this._ribbon.layout().whites[0]?.semi ?? 0);
     if (wanted === (this._octaveUnderWay?.octave ?? this.octave)) return;
     this._releaseAllLatched();
-    this._emitAside('setOctave', { octave: wanted });
-    this._labelOctave(wanted);
+    this._moveOctave(wanted);
   }
 
   /** Of every note that the view makes. */

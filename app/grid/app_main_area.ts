@@ -7,6 +7,7 @@ import { createEl, createSelect, eventManager, textEl } from '../ui';
 
 export class AppMainArea {
   _renderPads(this: PelmatraApp, container: HTMLElement): void {
+    this._padsDrawn = this._padsShown();
     const project = createEl('div', { class: 'kp-half kp-half-project' }, container);
     const openProject = () => this._openSidebarView('project');
     eventManager.on(textEl('button', 'kp-project', this.projectName || 'Project', project), 'click', openProject);
@@ -14,9 +15,7 @@ export class AppMainArea {
 
     const pattern = createEl('div', { class: 'kp-half kp-half-pattern' }, container);
     textEl('label', 'kp-label', 'Pattern/Kit', pattern);
-    const { kits } = this;
-    const options = this.songPatterns.map((slot, i) => [slot.id ?? '', patternKitLabel(slot, i, kits)] as const);
-    const select = createSelect('kp-sel kp-pat-sel', options, this._viewPattern ?? '', pattern);
+    const select = createSelect('kp-sel kp-pat-sel', this._patternChoices(), this._viewPattern ?? '', pattern);
     select.openWith = () => this._openPatternList();
     eventManager.on(select, 'change', () => {
       const picked = this.songPatterns.find(({ id }) => id === select.value);
@@ -28,6 +27,27 @@ export class AppMainArea {
 
     this._paintPatternSelect(select);
     this._syncSidebarTargetClass();
+  }
+
+  _patternChoices(this: PelmatraApp): (readonly [id: string, label: string])[] {
+    const { kits } = this;
+    return this.songPatterns.map((slot, at) => [slot.id ?? '', patternKitLabel(slot, at, kits)]);
+  }
+
+  /** All that the bar is made of. What its controls show besides is painted on them. */
+  _padsShown(this: PelmatraApp): string {
+    return JSON.stringify([this.projectName, this._patternChoices()]);
+  }
+
+  _redrawPads(this: PelmatraApp, bar: HTMLElement): void {
+    if (this._padsDrawn === this._padsShown()) {
+      this._refreshPatternSelect();
+      this._syncSidebarTargetClass();
+      return;
+    }
+    eventManager.clean(bar);
+    bar.replaceChildren();
+    this._renderPads(bar);
   }
 
   _openSidebarView(this: PelmatraApp, mode: SidebarMode): void {

@@ -1,6 +1,7 @@
 // Scrolling while a key is held. The browser pans for a single finger only, so exactly while somebody plays, a second
 // finger would find the page frozen. Then, and only then, it is scrolled by hand, with momentum.
 
+import { isIdleTouch } from '../ui';
 import { type DragSample, launchSpeed, noteDrag, slowedBy } from './fling';
 
 /** So far a finger goes before it is known to scroll, in pixels. */
@@ -45,8 +46,13 @@ export class HeldScroll {
     private readonly keysHeld: () => boolean,
     private readonly scrollableAt: (node: Node | null) => Element | null,
   ) {
-    document.addEventListener('pointerdown', ({ pointerId }) => (this.pointer = pointerId), true);
+    addEventListener('pointerdown', ({ pointerId }) => (this.pointer = pointerId), true);
     document.addEventListener('touchstart', (event) => this.land(event), { passive: false });
+    // One that only stops a list is kept from what lies there, and comes no further.
+    addEventListener('touchstart', (event) => isIdleTouch(event) && this.land(event), {
+      capture: true,
+      passive: false,
+    });
     document.addEventListener('touchmove', (event) => this.drag(event), { passive: false });
     document.addEventListener('touchend', (event) => this.lift(event, true));
     // Taken away by the system, which is no flick.

@@ -4,7 +4,7 @@
 import { padParamValue, type TrackId } from '../../vocabulary';
 import type { Onset } from '../engine/actions/samples';
 import { installMixin, type PelmatraApp } from '../shell/app';
-import { byId, createEl, eventManager, type SelectButton, takeOnlyOwnPresses, textEl, watchPress } from '../ui';
+import { byId, createEl, eventManager, type SelectButton, textEl } from '../ui';
 import type { VoiceEditContext } from '../voice/voice_context';
 import { type SampleFacts, sampleFrameSelectShows } from './app_sample_surfaces';
 import { type Mark, type MarkId, SAMPLE_MARKS } from './marks';
@@ -138,13 +138,10 @@ export class AppSampleEditor {
       const layout = byId('layout');
       if (!layout) return;
       sheet = createEl('div', { class: 'sample-sheet', 'data-kind': kind }, layout);
-      takeOnlyOwnPresses(sheet);
       createEl('div', { class: 'sample-sheet-title' }, sheet);
       this._mkAreaClose(sheet, () => this._closeSampleEditor());
       createEl('div', { class: 'sample-sheet-editor' }, sheet);
-      if (kind === 'region') {
-        this._sampleSheetPressed = watchPress(createEl('div', { class: 'sample-sheet-controls sb-subsection' }, sheet));
-      }
+      if (kind === 'region') createEl('div', { class: 'sample-sheet-controls sb-subsection' }, sheet);
       this._scheduleSidebarRender();
     }
     const [title, , editor] = sheet.children as HTMLCollectionOf<HTMLElement>;

@@ -6,7 +6,7 @@ import type { EngineStats } from '../engine/audio_native';
 import { installMixin, type PelmatraApp } from '../shell/app';
 import { incidentWhen } from '../shell/wording';
 import { nextFrame } from '../store/next_frame';
-import { byId, createEl, eventManager, extClockText, textEl, watchPress } from '../ui';
+import { byId, createEl, eventManager, extClockText, isPressed, textEl } from '../ui';
 import { AudioSection } from './audio_section';
 import { applicationSection, keyboardSection, metronomeSection, recordSection, uiSection } from './general_sections';
 import { midiSections } from './midi_sections';
@@ -16,7 +16,8 @@ export class AppMidiSetup {
   _renderMidiSetup(this: PelmatraApp): void {
     const screen = byId('midi-setup');
     if (!screen) return;
-    if (this._settingsInHand(screen)) {
+    // A device that comes or goes must not take a slider from under the finger, nor a button from under a slow click.
+    if (isPressed(screen)) {
       nextFrame(() => this.activeView === 'settings' && this._renderMidiSetup());
       return;
     }
@@ -38,12 +39,6 @@ export class AppMidiSetup {
     } else textEl('div', 'midi-warn', 'MIDI not available.', screen);
     this._renderSupportSection(screen);
     screen.scrollTop = scrollTop;
-  }
-
-  /** A device that comes or goes must not take a slider from under the finger, nor a button from under a slow click. */
-  _settingsInHand(this: PelmatraApp, screen: HTMLElement): boolean {
-    this._settingsPressed ??= watchPress(screen);
-    return this._settingsPressed() || screen.querySelector('.sb-range-held') !== null;
   }
 
   _stopAudioStatsHeartbeat(this: PelmatraApp): void {

@@ -3,6 +3,7 @@
 
 import { eventManager } from '../ui/event_manager';
 import { byId, createEl } from '../ui/html';
+import { whenFree } from '../ui/pointers';
 import { asView, installMixin, type PelmatraApp } from './app';
 
 /** Pixels; the most that a user may add on each of the screen's two short edges. */
@@ -33,14 +34,10 @@ export class AppShell {
     this._renderCurrentSidebar();
   }
 
-  /** Rebuilds the bar over the grid and gives the kits in the pattern panel their present names. */
+  /** Brings the bar over the grid up to date, and the names of the kits in the pattern panel. */
   _refreshKitBar(this: PelmatraApp): void {
     const bar = document.querySelector<HTMLElement>('.pads-row');
-    if (bar) {
-      eventManager.clean(bar);
-      bar.replaceChildren();
-      this._renderPads(bar);
-    }
+    if (bar) whenFree(bar, () => this._redrawPads(bar));
     const select = document.querySelector('.kit-pattern-sel');
     if (!select) return;
     const kits = this.kits;

@@ -122,11 +122,10 @@ export class SampleFields {
   _samplePreviewAnswers = new Map<string, WaveAnswer | null>();
 }
 
-/** Rows of the Settings screen that follow what happens elsewhere, and what keeps the screen from being redrawn. */
+/** Rows of the Settings screen that follow what happens elsewhere. */
 export class SettingsFields {
   _extClockRow: HTMLElement | null = null;
   _tuningRow: RangeInput | null = null;
-  _settingsPressed: (() => boolean) | null = null;
   /** As the engine last named them. */
   _recoveryPins: readonly RecoveryPin[] = [];
   _bleAvailable = false;
@@ -193,11 +192,12 @@ export class TransportFields {
   _songPosStep: number | null = null;
   _songPosTenth: number | null = null;
   _songPlaying = false;
+  /** What the bar over the grid was drawn from. */
+  _padsDrawn = '';
   /** What the song view was drawn from last; null when it must be drawn again whatever it shows. */
   _songDrawn: string | null = null;
   /** A render waits until the song view is out of the player's hands. */
   _songRenderWaits = false;
-  _songPressed: (() => boolean) | null = null;
 }
 
 export class GridFields {
@@ -247,8 +247,6 @@ export class SidebarFields {
   _sidebarSavedScroll = 0;
   /** Mode, track and step that the panel was last drawn for. */
   _sidebarSubject: string | null = null;
-  /** Whether a press on the panel still waits for its click. */
-  _sidebarPressed: () => boolean = () => false;
   /** Sends the name in the title field, for the form that drew the field last. */
   _titleApply?: (name: string) => void;
   /** Sends the project's description, if it was changed and is not sent yet; answers whether it was. */
@@ -284,8 +282,6 @@ export class EditorFields {
   _sampleEditDrag: MarkDrag | null = null;
   /** Where a dragged marker lands: under the finger, on the nearest zero crossing, or on the nearest onset. */
   _sampleEditSnap: SnapMode = 'zero';
-  /** Whether a press on the sheet's controls still waits for its click. */
-  _sampleSheetPressed: () => boolean = () => false;
   /** The pointer that holds Play. */
   _sampleAuditionHeld: number | null = null;
   _sampleAuditionSent = false;

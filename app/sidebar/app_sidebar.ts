@@ -4,7 +4,7 @@
 import type { KitId } from '../../vocabulary';
 import { installMixin, type PelmatraApp } from '../shell/app';
 import { nextFrame } from '../store/next_frame';
-import { byId, createEl, eventManager, textEl, watchPress } from '../ui';
+import { byId, createEl, eventManager, isPressed, textEl } from '../ui';
 
 /** What a view is about to draw. Its instance is the one pattern, track or step that it shows. */
 export interface SidebarWhere {
@@ -186,16 +186,8 @@ export class AppSidebar {
    */
   _sidebarInHand(this: PelmatraApp, sidebar: HTMLElement): boolean {
     if (this._sidebarSubject !== this._sidebarSubjectNow()) return false;
-    if (this._sidebarPressed() || this._sampleSheetPressed()) return true;
     // Upright, some of a sample's controls stand on its sheet.
-    return [sidebar, document.querySelector('.sample-sheet')].some((panel) =>
-      panel?.querySelector('.knob-grabbed, .sb-range-held'),
-    );
-  }
-
-  _bindSidebarPress(this: PelmatraApp): void {
-    const sidebar = byId('sidebar');
-    if (sidebar) this._sidebarPressed = watchPress(sidebar);
+    return [sidebar, document.querySelector('.sample-sheet-controls')].some((panel) => panel && isPressed(panel));
   }
 
   _sidebarSubjectNow(this: PelmatraApp): string {

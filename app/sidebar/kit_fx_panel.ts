@@ -19,6 +19,7 @@ import {
   type KnobOptions,
   REVERB_TYPE_LABELS,
   textEl,
+  whenFree,
 } from '../ui';
 import { drawInsertSlot } from './insert_slot';
 import {
@@ -169,10 +170,9 @@ export class KitFxPanel {
     if (on) this.drawRows(body, [LIMITER_ROW]);
   }
 
-  /** Draws a part anew on a late answer. By then the panel may have gone, or a finger be on one of the part's knobs. */
+  /** Draws a part anew on a late answer. By then the panel may have gone. */
   private redraw(part: HTMLElement, draw: () => void): void {
-    if (part.querySelector('.knob-grabbed')) this.view._scheduleSidebarRender();
-    else if (part.isConnected) draw();
+    if (part.isConnected) whenFree(part, draw);
   }
 }
 

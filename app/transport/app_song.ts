@@ -12,8 +12,8 @@ import {
   cancelDialog,
   createEl,
   eventManager,
+  isPressed,
   textEl,
-  watchPress,
   wireDialogDismiss,
 } from '../ui';
 import {
@@ -60,12 +60,13 @@ export class AppSong {
 
   /** A late answer must not take a row from under the finger that drags it, nor a button from under a slow click. */
   _songInHand(this: PelmatraApp, view: HTMLElement): boolean {
-    if (!this._songPressed) {
-      this._songPressed = watchPress(view);
-      // A turned phone shows other rows.
-      new ResizeObserver(() => this._fillSongRows(view)).observe(view);
-    }
-    return this._songPressed() || view.querySelector('.manage-row-dragging') !== null;
+    return isPressed(view) || view.querySelector('.manage-row-dragging') !== null;
+  }
+
+  /** A turned phone shows other rows. Once, for the page's life. */
+  _watchSongSize(this: PelmatraApp): void {
+    const view = byId('song-view');
+    if (view) new ResizeObserver(() => this._fillSongRows(view)).observe(view);
   }
 
   _renderSongLater(this: PelmatraApp): void {

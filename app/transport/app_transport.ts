@@ -32,8 +32,8 @@ export class AppTransport {
     for (const [id, pressed] of Object.entries(presses)) eventManager.on(byId(id) ?? [], 'click', pressed);
     this._bindSidebarHandle();
     this._bindSidebarCloseSwipe();
-    this._bindSidebarPress();
     this._bindAppMenu();
+    this._watchSongSize();
   }
 
   _bindAppMenu(this: PelmatraApp): void {

@@ -7,29 +7,6 @@ export const LONG_PRESS_MS = 400;
 /** Two taps closer together than this are a double tap. */
 export const DOUBLE_TAP_MS = 450;
 
-let presses = 0;
-/** The newest presses by their pointers. */
-const pressOf = new Map<number | undefined, number>();
-const PRESSES_KEPT = 20;
-
-globalThis.document?.addEventListener(
-  'pointerdown',
-  ({ pointerId }) => {
-    pressOf.delete(pointerId);
-    pressOf.set(pointerId, ++presses);
-    if (pressOf.size > PRESSES_KEPT) pressOf.delete(pressOf.keys().next().value);
-  },
-  true,
-);
-
-/**
- * The number of the page's newest press, or of the one that led to a click: on a busy page that may come after the next
- * press. The taps of a double one follow each other, with no press between them.
- */
-export function pressNumber(click?: MouseEvent): number {
-  return pressOf.get((click as PointerEvent | undefined)?.pointerId) ?? presses;
-}
-
 /** The event that a listener of this name is handed. */
 export type EventOf<N extends string> = N extends keyof HTMLElementEventMap ? HTMLElementEventMap[N] : Event;
 

@@ -1,5 +1,4 @@
-// Elements, the one way every modal is left, and clicks for fingers that the browser gives none. Texts reach the page
-// through `textContent` alone: names come out of files.
+// Elements, and the one way every modal is left. Texts reach the page through `textContent` alone: names come out of files.
 
 export type ElAttrs = Readonly<Record<string, string | number | boolean>>;
 
@@ -105,50 +104,6 @@ function turnInDialog(back: boolean): boolean {
   return true;
 }
 
-/** The second tap of a double tap comes within this time and distance, and belongs to what the first one pressed. */
-const ECHO_MS = 300;
-const ECHO_PX = 24;
-
-interface Press {
-  readonly at: number;
-  readonly x: number;
-  readonly y: number;
-}
-const pressOf = ({ timeStamp, clientX, clientY }: PointerEvent): Press => ({ at: timeStamp, x: clientX, y: clientY });
-
-let newestPress: Press | null = null;
-globalThis.document?.addEventListener(
-  'pointerdown',
-  (event) => {
-    newestPress = pressOf(event);
-  },
-  true,
-);
-
-const echoes = (press: Press, earlier: Press | null): boolean =>
-  earlier !== null && press.at - earlier.at < ECHO_MS && Math.hypot(press.x - earlier.x, press.y - earlier.y) < ECHO_PX;
-
-/** A surface may open under a finger that is still down, or that taps twice: neither presses anything on it. */
-export function takeOnlyOwnPresses(surface: HTMLElement): void {
-  const opener = newestPress;
-  let pressed = false;
-  const dropEarlierPress = (event: MouseEvent) => {
-    // A key, or a script, clicks without a press.
-    if (pressed || event.detail === 0 || !event.isTrusted) return;
-    event.preventDefault();
-    event.stopPropagation();
-  };
-  for (const name of ['mousedown', 'click'] as const) surface.addEventListener(name, dropEarlierPress, true);
-  surface.addEventListener(
-    'pointerdown',
-    (event) => {
-      pressed ||= !echoes(pressOf(event), opener);
-      if (!pressed) event.stopPropagation();
-    },
-    true,
-  );
-}
-
 /**
  * Every modal backs out by its Cancel button, a press on its backdrop, Escape and Back, all through `onCancel`, which
  * closes it. `backdrop: false` leaves the backdrop inert.
@@ -160,7 +115,6 @@ export function wireDialogDismiss(
 ): void {
   cancels.set(overlay, onCancel);
   listenForKeys();
-  takeOnlyOwnPresses(overlay);
   if (!backdrop) return;
   let beganOnBackdrop = false;
   overlay.addEventListener(
@@ -176,55 +130,6 @@ export function wireDialogDismiss(
     if (dismissed) cancelDialog(overlay);
   });
 }
-
-/** How far a second finger may travel, on each axis, and still tap. */
-const TAP_SLOP = 12;
-
-let tapsInstalled = false;
-
-/**
- * Only the first finger on the screen gets clicks from the browser, and a held key of the keyboard is that finger. The
- * others get theirs here, the very click that an ordinary tap makes.
- */
-export function installTapClicks(): void {
-  if (tapsInstalled || typeof document === 'undefined') return;
-  tapsInstalled = true;
-  const pending = new Map<number, { x: number; y: number; target: EventTarget }>();
-
-  document.addEventListener('touchstart', (event) => {
-    const alreadyDown = event.touches.length - event.changedTouches.length;
-    // A control that handles touches itself has claimed this one.
-    if (alreadyDown < 1 || event.defaultPrevented) return;
-    for (const touch of event.changedTouches) {
-      pending.set(touch.identifier, { x: touch.clientX, y: touch.clientY, target: touch.target });
-    }
-  });
-  document.addEventListener('touchend', (event) => {
-    for (const touch of event.changedTouches) {
-      const landed = pending.get(touch.identifier);
-      pending.delete(touch.identifier);
-      if (!landed || event.defaultPrevented) continue;
-      const travel = Math.max(Math.abs(touch.clientX - landed.x), Math.abs(touch.clientY - landed.y));
-      if (travel > TAP_SLOP || !(landed.target instanceof Element) || !landed.target.isConnected) continue;
-      if (landed.target.closest(':disabled, [disabled]')) continue;
-      landed.target.dispatchEvent(
-        new MouseEvent('click', {
-          bubbles: true,
-          cancelable: true,
-          composed: true,
-          view: window,
-          clientX: touch.clientX,
-          clientY: touch.clientY,
-        }),
-      );
-    }
-  });
-  document.addEventListener('touchcancel', (event) => {
-    for (const touch of event.changedTouches) pending.delete(touch.identifier);
-  });
-}
-
-installTapClicks();
 
 /** Which half of a control with two arrows was tapped. The whole control is the target: an arrow is a glyph wide. */
 export function arrowPairSide(event: MouseEvent, cell: Element, prev: Element, next: Element, mid: Element): -1 | 1 {

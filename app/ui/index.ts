@@ -12,7 +12,7 @@ export * from './event_manager';
 export * from './html';
 export * from './knob';
 export * from './list_reorder';
-export * from './press';
+export * from './pointers';
 export * from './range_input';
 export * from './select_button';
 export * from './value_dialog';

@@ -3,8 +3,8 @@
 
 import { clampTo, ctrlCurveShape, ctrlCurveUnshape } from '../../vocabulary';
 import { ccPositionStep, clampIndex, detentAt, indexForValue, intSteps } from './detents';
-import { pressNumber } from './event_manager';
 import { createEl, SVG_NS, textEl } from './html';
+import { pressNumber } from './pointers';
 import { type CcConfig, openValueDialog, type ValueUnit } from './value_dialog';
 
 export type KnobValue = number | string;

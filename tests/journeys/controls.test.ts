@@ -43,14 +43,16 @@ afterAll(async () => {
   await rm(folder, { recursive: true, force: true });
 });
 
-beforeEach(() =>
-  page.evaluate(() => {
+beforeEach(async () => {
+  await page.evaluate(() => {
     document.getElementById('bench')?.remove();
     const style = 'position:fixed;inset:60px 0 0;z-index:60;background:#111';
     document.getElementById('app-frame')?.append(ui.createEl('div', { id: 'bench', style }));
     Object.assign(globalThis, { calls: [] });
-  }),
-);
+  });
+  // A press that follows at once would still be meant for the bench before.
+  await page.waitForTimeout(350);
+});
 
 const heard = () => page.evaluate(() => calls.splice(0));
 

@@ -131,3 +131,110 @@ test('a name is muted by two taps in a row, not by two taps', async () => {
   await drawn(page);
   expect(await page.locator('.pad-muted').count()).toBe(0);
 });
+
+test('a list that glides is only stopped by a touch, and the next one counts', async () => {
+  const { page, fingers, entries } = await openGrid('phone', 16);
+  await addTracks(page, 12);
+  const made = async () => {
+    const counts: number[] = [];
+    for (let track = 0; track < 14; track++) counts.push((await entries(track)).length);
+    return counts.reduce((sum, count) => sum + count);
+  };
+  const { x, y } = await middleOf(page.locator('#steps-area'));
+  const along = () => page.evaluate(() => document.getElementById('steps-area')!.scrollLeft);
+  await fingers.down(1, x + 80, y);
+  for (let at = 60; at >= -100; at -= 20) await fingers.move(1, x + at, y);
+  await fingers.up(1);
+  await page.evaluate(
+    () =>
+      new Promise<void>((seen) => {
+        const glides = () => seen();
+        document.getElementById('steps-area')!.addEventListener('scroll', glides, { once: true });
+      }),
+  );
+  await tapAt(fingers, { x, y });
+  const stopped = await along();
+  expect(await made()).toBe(0);
+  await page.waitForTimeout(300);
+  expect(await along()).toBe(stopped);
+  await tapAt(fingers, { x, y });
+  await expect.poll(made).toBe(1);
+});
+
+test('the bar over the grid waits for the finger, and then shows what has changed', async () => {
+  const { page } = await openGrid('laptop', 16);
+  const turn = (value: number) =>
+    page.evaluate(async (volume) => {
+      const edit = { op: 'setKitParam', pad: app._trackIdAt(0), name: 'volume', value: volume };
+      await new Promise((done) => app.engine.applyEdit(JSON.stringify(edit), done));
+      await new Promise(requestAnimationFrame);
+      await app._refreshed();
+      await new Promise(requestAnimationFrame);
+    }, value);
+  const project = page.locator('.kp-project');
+  for (const control of ['.kp-pat-sel', '.kp-edit-pat', '.kp-edit-proj']) {
+    const { x, y } = await middleOf(page.locator(control));
+    await page.mouse.move(x, y);
+    await page.mouse.down();
+    await turn(control.length / 40);
+    await page.evaluate((name) => {
+      app._emitEdit('setProjectName', { name });
+    }, control);
+    await drawn(page);
+    expect(await project.textContent()).not.toBe(control);
+    await page.mouse.up();
+    await expect.poll(() => project.textContent()).toBe(control);
+    if (control !== '.kp-pat-sel') continue;
+    await page.waitForSelector('#list-reorder-dialog');
+    await page.keyboard.press('Escape');
+  }
+  expect(await page.evaluate(() => app.sidebarMode)).toBe('project');
+});
+
+test('two thumbs press two buttons, however they overlap', async () => {
+  const { page, fingers } = await openGrid('landscape', 16);
+  const [name, pencil] = await Promise.all(
+    ['.seq-pad-btn[data-pad="1"]', '.kp-edit-proj'].map((place) => middleOf(page.locator(place))),
+  );
+  await Promise.all([
+    fingers.down(1, name.x, name.y),
+    fingers.down(2, pencil.x, pencil.y),
+    fingers.up(1),
+    fingers.up(2),
+  ]);
+  await expect.poll(() => page.evaluate(() => [app.selectedPad, app.sidebarMode])).toEqual([1, 'project']);
+});
+
+test('an entry that the other thumb takes back is not dragged on, and leaves nothing selected', async () => {
+  const { page, fingers, press, slide, tap, entries, selected } = await openGrid('landscape', 16);
+  await tap(2);
+  expect(await entries()).toEqual([[2, 1]]);
+  await page.evaluate(() => app._selectPad(app._trackIdAt(0)!));
+  for (const far of [2, 6]) {
+    await press(2);
+    await slide(far);
+    await fingers.tap(page.locator('#undo-btn'), 2);
+    await expect.poll(() => page.locator('.seq-step.active[data-pad="0"]').count()).toBe(0);
+    await fingers.up(1);
+    expect([await entries(), (await selected())[1]]).toEqual([[], -1]);
+    await fingers.tap(page.locator('#redo-btn'));
+    expect(await entries()).toEqual([[2, 1]]);
+  }
+});
+
+test('a question that the engine is late for is asked once', async () => {
+  const { page, tap } = await openGrid('landscape', 16);
+  await tap(2);
+  await drawn(page);
+  await page.evaluate(() => {
+    // Both in one turn: no engine answers in between.
+    for (let time = 0; time < 2; time++) {
+      app._openTrackActions(document.getElementById('sidebar')!, app._viewPattern, app._trackIdAt(0)!);
+      const rows = [...document.querySelectorAll<HTMLElement>('#action-menu .sel-dialog-opt')];
+      rows.find(({ textContent }) => textContent?.includes('Delete track'))?.click();
+    }
+  });
+  await page.waitForSelector('text=Delete Track');
+  await drawn(page);
+  expect(await page.locator('.knob-dialog-overlay').count()).toBe(1);
+});

@@ -1,0 +1,340 @@
+// Every pointer on the page, and what lay under it when it came down. A press belongs to what the finger saw: whatever
+// opens, closes, glides or is redrawn meanwhile neither takes it nor loses it. A press that would meet something else is
+// stopped here, before anybody hears of it; one whose control was only redrawn still gets its click. Who redraws asks
+// `isPressed`, or leaves the waiting to `whenFree`.
+
+/** How far a finger may travel, on each axis, and still tap. */
+const TAP_SLOP = 12;
+/** The second tap of a double tap comes within this time and distance, and belongs to what the first one pressed. */
+const ECHO_MS = 300;
+const ECHO_PX = 24;
+/** Nobody answers in this time what has just come onto the screen. */
+const UNSEEN_MS = 100;
+/** A list still moves while its scroll events follow each other like this. */
+const GLIDE_MS = 120;
+/** A click comes this soon behind its lift, or never. */
+const CLICK_MS = 100;
+/** A press is remembered for as long as an answer may be late that it waits for. */
+const KEPT_MS = 2000;
+
+interface Landing {
+  /** Of the browser; a key has none. */
+  readonly pointer: number | null;
+  readonly kind: string;
+  readonly at: number;
+  readonly x: number;
+  readonly y: number;
+}
+
+interface Press extends Landing {
+  readonly number: number;
+  /** What was hit. */
+  readonly target: Element;
+  /** From the control that was hit up to the page: each element, and the name that it keeps when it is redrawn. */
+  readonly under: readonly (readonly [el: Element, name: string])[];
+  /** Means nothing to what lies there now. */
+  readonly idle: boolean;
+  touch: number | null;
+  /** Another finger was down too, so that the browser makes no click. */
+  shared: boolean;
+  /** It did not travel, nor scroll. */
+  still: boolean;
+  /** A control takes the touch itself, and wants no click. */
+  claimed: boolean;
+  clicked: boolean;
+  lifted: number | null;
+  /** From its click on, or from when none can come any more. */
+  over: boolean;
+}
+
+const KEYED = 'button, a, select-button, [role=option], input:is([type=range], [type=checkbox], [type=radio])';
+
+/** Oldest first. */
+let presses: readonly Press[] = [];
+let count = 0;
+/** When something was last laid over the page, or taken from it. */
+let stirredAt = 0;
+/** A finger scrolls, by the browser's hand or by ours. */
+let panning = false;
+let glide: { readonly el: EventTarget | null; readonly at: number } = { el: null, at: Number.NEGATIVE_INFINITY };
+/** What waits to be redrawn until nobody presses in it. */
+const waiting = new Map<Element, () => void>();
+
+/** Pieces of a control and shapes of a drawing come and go while it stays what it is. */
+function controlAt(el: Element): Element {
+  const whole = (el instanceof SVGElement && el.ownerSVGElement) || el;
+  return whole.closest('button, a, label, select-button, [role=option]') ?? whole;
+}
+
+/** By what it stands for, or else by its place among its neighbours: when one of them has gone, it is another one. */
+function nameOf(el: Element): string {
+  const { id, localName, classList, parentElement } = el;
+  const ids = [id, ...Object.values((el as HTMLElement).dataset)].join();
+  const siblings = [...(parentElement?.children ?? [])];
+  const words = el.matches('button, a, [role=option]') ? el.textContent : '';
+  return [localName, classList[0], ids || `${siblings.indexOf(el)} of ${siblings.length}`, words].join(' ');
+}
+
+/** Whether an element is what lay under the press, or what that was redrawn as. */
+function isSame(el: Element, { target, under }: Press): boolean {
+  if (el === target) return true;
+  const kept = under.findIndex(([part]) => part.isConnected);
+  if (kept < 0) return false;
+  const [there] = under[kept];
+  if (kept === 0) return there.contains(el);
+  let at: Element | null = controlAt(el);
+  for (const [, name] of under.slice(0, kept)) {
+    if (!at || nameOf(at) !== name) return false;
+    at = at.parentElement;
+  }
+  return at === there;
+}
+
+/** What lay under the press, if it still lies there. */
+function stillUnder(press: Press): Element | null {
+  const there = document.elementFromPoint(press.x, press.y);
+  return there && isSame(there, press) ? there : null;
+}
+
+/** An element that came to where the press was meant for another one. */
+const misses = (press: Press, el: Element): boolean => !isSame(el, press) && !stillUnder(press);
+
+const isNear = (press: Press, x: number, y: number): boolean => Math.hypot(press.x - x, press.y - y) < ECHO_PX;
+
+/** The tap of a double one that hits what the first has opened, uncovered or put in its place. */
+function isEcho({ x, y, at }: Landing, target: Element): boolean {
+  const first = presses.findLast((press) => press.still && !press.idle && isNear(press, x, y));
+  if (!first) return false;
+  // What waited for the engine may open right before the next tap.
+  const tooSoon = at - (first.lifted ?? at) < ECHO_MS || (first === presses.at(-1) && at - stirredAt < UNSEEN_MS);
+  return tooSoon && misses(first, target);
+}
+
+/** A touch on a list that glides only stops it. A slider knows itself whether it is slid. */
+const stopsGlide = ({ at }: Landing, target: Element): boolean =>
+  at - glide.at < GLIDE_MS && glide.el instanceof Element && glide.el.contains(target) && !target.matches('input');
+
+function begin(landing: Landing, target: Element, idle: boolean): void {
+  const under: [Element, string][] = [];
+  for (let el: Element | null = controlAt(target); el && el !== document.body; el = el.parentElement) {
+    under.push([el, nameOf(el)]);
+  }
+  const fresh = { touch: null, shared: false, still: true, claimed: false, clicked: false, lifted: null, over: false };
+  const press: Press = { ...landing, ...fresh, number: count, target, under, idle };
+  presses = [...presses, press];
+  if (idle) end(press);
+}
+
+function end(press: Press): void {
+  if (press.over) return;
+  press.over = true;
+  press.lifted ??= performance.now();
+  // It holds on to the panel that it was in.
+  setTimeout(() => {
+    presses = presses.filter((other) => other !== press);
+  }, KEPT_MS);
+  // Behind the handlers of its click, which see the page as it was pressed.
+  if (waiting.size > 0) setTimeout(catchUp);
+}
+
+function endAll(which: (press: Press) => boolean = () => true): void {
+  for (const press of presses) if (which(press)) end(press);
+}
+
+function catchUp(): void {
+  for (const [part, draw] of [...waiting]) {
+    if (isPressed(part)) continue;
+    waiting.delete(part);
+    if (part.isConnected) draw();
+  }
+}
+
+/** Whether a finger, a mouse or a key is on something in this part of the page, or its click is still to come. */
+export function isPressed(part: Element): boolean {
+  return presses.some(({ over, target }) => !over && part.contains(target));
+}
+
+/** Draws now, or as soon as nobody presses in this part of the page. Of several that wait for one part the last is run. */
+export function whenFree(part: Element, draw: () => void): void {
+  waiting.delete(part);
+  if (isPressed(part)) waiting.set(part, draw);
+  else draw();
+}
+
+/**
+ * The number of the page's newest press, or of the one that led to a click: on a busy page that may come after the next
+ * press. The taps of a double one follow each other, with no press between them.
+ */
+export function pressNumber(click?: MouseEvent): number {
+  const { pointerId } = (click ?? {}) as Partial<PointerEvent>;
+  return (pointerId !== undefined && newestOf(pointerId)?.number) || count;
+}
+
+/** Whether a touch means nothing to what it lies on: it may still scroll. */
+export function isIdleTouch({ changedTouches }: TouchEvent): boolean {
+  return [...changedTouches].every(({ identifier }) => presses.some(({ touch, idle }) => idle && touch === identifier));
+}
+
+/** Actions that a press has begun, by name, and that still wait for the engine or for an answer. */
+const running = new Set<string>();
+
+/** Runs an action unless it is under way already: nobody is asked the same twice because the engine takes its time. */
+export async function beginOnce(name: string, run: () => unknown): Promise<void> {
+  if (running.has(name)) return;
+  running.add(name);
+  try {
+    await run();
+  } finally {
+    running.delete(name);
+  }
+}
+
+// What the browser tells
+
+function drop(event: Event): void {
+  event.preventDefault();
+  event.stopPropagation();
+}
+
+function onDown(event: PointerEvent): void {
+  const { pointerId: pointer, pointerType: kind, clientX: x, clientY: y, timeStamp: at, target } = event;
+  count += 1;
+  if (!event.isTrusted || !(target instanceof Element)) return;
+  // The first of its kind: the lifts of all others were lost.
+  if (event.isPrimary) endAll((press) => press.kind === kind);
+  const landing = { pointer, kind, x, y, at };
+  const idle = stopsGlide(landing, target) || isEcho(landing, target);
+  begin(landing, target, idle);
+  if (idle) event.stopPropagation();
+}
+
+const newestOf = (pointer: number): Press | undefined => presses.findLast((press) => press.pointer === pointer);
+
+function onUp({ pointerId, clientX, clientY, timeStamp }: PointerEvent): void {
+  const press = newestOf(pointerId);
+  if (!press || press.lifted !== null) return;
+  press.lifted = timeStamp;
+  if (Math.max(Math.abs(clientX - press.x), Math.abs(clientY - press.y)) > TAP_SLOP) press.still = false;
+  // Behind the end of the touch, which a control may claim, and behind the click of a mouse.
+  setTimeout(() => clickInstead(press));
+  setTimeout(() => end(press), CLICK_MS);
+}
+
+/** The browser makes none for a finger beside others, nor for a mouse whose button was redrawn under it. */
+function clickInstead(press: Press): void {
+  const { kind, shared, still, clicked, claimed, idle, target } = press;
+  const left = kind === 'touch' ? shared : !target.isConnected;
+  if (!left || !still || clicked || claimed || idle) return;
+  const there = stillUnder(press);
+  const hit = target.isConnected ? target : there;
+  if (!there || !hit || hit.closest(':disabled, [disabled]')) return;
+  press.clicked = true;
+  end(press);
+  const { pointer, x, y } = press;
+  const place = { clientX: x, clientY: y, pointerId: pointer ?? 0, pointerType: kind };
+  const way = { bubbles: true, cancelable: true, composed: true, view: window, detail: 1 };
+  hit.dispatchEvent(new PointerEvent('click', { ...way, ...place }));
+}
+
+function onCancel({ pointerId, pointerType }: PointerEvent): void {
+  const press = newestOf(pointerId);
+  if (!press) return;
+  press.still = false;
+  panning ||= pointerType === 'touch';
+  end(press);
+}
+
+function onTouchStart(event: TouchEvent): void {
+  for (const { identifier, clientX, clientY } of event.changedTouches) {
+    const press = presses.findLast(({ kind, touch, x, y }) => {
+      return kind === 'touch' && touch === null && Math.hypot(x - clientX, y - clientY) < 1;
+    });
+    if (press) press.touch = identifier;
+  }
+  if (event.touches.length > 1) for (const press of presses) press.shared ||= press.lifted === null;
+  if (!isIdleTouch(event)) return;
+  event.stopPropagation();
+  // A slider would follow the finger, heard or not.
+  if (event.target instanceof HTMLInputElement && event.cancelable) event.preventDefault();
+}
+
+/** A touch that a control has claimed makes no click. */
+function onTouchHandled({ changedTouches, defaultPrevented }: TouchEvent): void {
+  if (!defaultPrevented) return;
+  for (const { identifier } of changedTouches) {
+    const press = presses.findLast(({ touch }) => touch === identifier);
+    if (press) press.claimed = true;
+  }
+}
+
+function onTouchEnd({ touches }: TouchEvent): void {
+  if (touches.length === 0) panning = false;
+}
+
+function onScroll({ target, timeStamp: at }: Event): void {
+  if (panning || (target === glide.el && at - glide.at < GLIDE_MS)) glide = { el: target, at };
+}
+
+/** Not every browser tells whose click it is. */
+const pressOf = ({ pointerId, clientX, clientY }: Partial<PointerEvent> & MouseEvent): Press | undefined =>
+  (pointerId === undefined ? undefined : newestOf(pointerId)) ??
+  presses.findLast((press) => isNear(press, clientX, clientY));
+
+/** A label that was clicked clicks what it names. */
+const isNamedBy = (el: Element, { target }: Press): boolean =>
+  [...((el as HTMLInputElement).labels ?? [])].some((label) => label.contains(target));
+
+function onClick(event: MouseEvent): void {
+  const { target, detail, isTrusted } = event;
+  if (!isTrusted || !(target instanceof Element)) return;
+  // A key's.
+  if (detail === 0) {
+    endAll(({ kind }) => kind === 'key');
+    return;
+  }
+  const press = pressOf(event);
+  if (!press || (press.clicked && isNamedBy(target, press))) return;
+  if (press.idle || press.clicked || misses(press, target)) drop(event);
+  press.clicked = true;
+  end(press);
+}
+
+/** Those of a mouse, and the ones that the browser makes of a tap. */
+function onMouse(event: MouseEvent): void {
+  const press = event.isTrusted && event.target instanceof Element && pressOf(event);
+  if (press && (press.idle || misses(press, event.target as Element))) drop(event);
+}
+
+function onMove({ pointerType, buttons }: PointerEvent): void {
+  if (pointerType === 'mouse' && buttons === 0) endAll(({ kind, lifted }) => kind === 'mouse' && lifted === null);
+}
+
+function onKey({ type, repeat, target, timeStamp: at }: KeyboardEvent): void {
+  if (repeat) return;
+  endAll(({ kind }) => kind === 'key');
+  if (type === 'keyup' || !(target instanceof Element) || !target.matches(KEYED)) return;
+  begin({ pointer: null, kind: 'key', x: Number.NaN, y: Number.NaN, at }, target, false);
+}
+
+function watch(): void {
+  addEventListener('pointerdown', onDown, true);
+  addEventListener('pointerup', onUp, true);
+  addEventListener('pointercancel', onCancel, true);
+  addEventListener('pointermove', onMove, { capture: true, passive: true });
+  addEventListener('touchstart', onTouchStart, { capture: true, passive: false });
+  for (const name of ['touchend', 'touchcancel'] as const) addEventListener(name, onTouchEnd, true);
+  for (const name of ['touchstart', 'touchend'] as const) addEventListener(name, onTouchHandled);
+  for (const name of ['mousedown', 'dblclick'] as const) addEventListener(name, onMouse, true);
+  addEventListener('click', onClick, true);
+  addEventListener('scroll', onScroll, { capture: true, passive: true });
+  addEventListener('keydown', onKey, true);
+  addEventListener('keyup', onKey, true);
+  // Whoever took the window keeps the lifts.
+  addEventListener('blur', () => endAll());
+  document.addEventListener('visibilitychange', () => endAll());
+  new MutationObserver(() => {
+    stirredAt = performance.now();
+  }).observe(document.body, { childList: true });
+}
+
+if (globalThis.document) watch();
