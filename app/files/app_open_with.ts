@@ -4,22 +4,33 @@ import type { OpenAnswer } from '../engine/actions/files';
 import { installMixin, type PelmatraApp } from '../shell/app';
 
 export class AppOpenWith {
-  /** At the start and at every return to the app: the service hands each file over once. */
-  async _checkPendingOpen(this: PelmatraApp): Promise<void> {
+  /** At the start and at every return to the app. What comes while a file is taken in waits for its turn. */
+  _checkPendingOpen(this: PelmatraApp): Promise<void> {
+    const taken = this._pendingOpens.then(async () => {
+      while (await this._takePendingOpen());
+    });
+    this._pendingOpens = taken.catch(() => {});
+    return taken;
+  }
+
+  /** The service hands each file over once. False when there is no other to ask for. */
+  async _takePendingOpen(this: PelmatraApp): Promise<boolean> {
     const service = globalThis.FileStorePlugin;
     // Before its seed the store has nothing to land a file in.
-    if (!service?.consumePendingOpen || !this._storeSeeded) return;
+    if (!service?.consumePendingOpen || !this._storeSeeded) return false;
     const pending = await service.consumePendingOpen();
     if (!pending.ok) {
       console.error('[open-with] could not read the file', pending.message);
       this._openAlertDialog('Could not open the file', pending.message);
-      return;
+      return false;
     }
     const { file } = pending;
-    if (!file) return;
+    if (!file) return false;
     const opened = await this._underLoadVeil(() => this.engine.fileOpen(file.fd, file.name ?? ''));
     const landed = opened.ok && opened.held ? await this._settleHeldProject() : opened;
     if (landed) await this._followOpenedFile(landed);
+    // Behind a project the page starts anew.
+    return landed?.kind !== 'project';
   }
 
   /** The engine holds a project back over unsaved changes. Null when it was let go. */

@@ -345,6 +345,8 @@ export class SaveFields {
   _saveErrorAlerted = false;
   /** The project on its way into a file. */
   _projectExport: Promise<Exported | null> | null = null;
+  /** Ends with the last file that the app was opened with. */
+  _pendingOpens: Promise<void> = Promise.resolve();
   /** From a wish that would throw the project away until it is clear whether it may. */
   _unsavedInQuestion = false;
   _factoryResetPending = false;

@@ -64,7 +64,7 @@ road.onOpen = () => {
   residency.resend();
   preview.silenced();
 };
-const surroundings: Surroundings = { base: '', opened: null };
+const surroundings: Surroundings = { base: '', opened: [] };
 
 function takeIn(): boolean {
   if (!road.recorded.length) return false;
@@ -113,8 +113,8 @@ door.on('start', ({ cleanEnd, base }: { cleanEnd: boolean; base: string }) => {
   live.cleanEnd = cleanEnd;
   surroundings.base = base;
 });
-door.on('openedWith', (file: File) => {
-  surroundings.opened = file;
+door.on('openedWith', (file: File | string) => {
+  surroundings.opened.push(file);
 });
 
 setTimeout(async () => {

@@ -52,12 +52,15 @@ interface LaunchQueue {
   setConsumer(taken: (launch: { readonly files?: readonly { getFile(): Promise<File> }[] }) => void): void;
 }
 
-/** An installed app can be opened with a file. The engine keeps it until the view asks for it, as it does on resume. */
+/** An installed app can be opened with files. The engine keeps them until the view asks, as it does on resume. */
 export function takeOpenedFiles(bridge: Bridge, platform: Platform): void {
   const { launchQueue } = globalThis as { launchQueue?: LaunchQueue };
   launchQueue?.setConsumer(async ({ files }) => {
     if (!files?.length) return;
-    bridge.notice('openedWith', await files[0].getFile());
+    for (const file of files) {
+      const opened = await file.getFile().catch(({ message }: Error) => message);
+      bridge.notice('openedWith', opened);
+    }
     platform.fire('resume');
   });
 }

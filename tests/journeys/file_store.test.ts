@@ -269,22 +269,36 @@ test('a full storage is told in a sentence and lists no half file', async () => 
   expect(await names(page)).toEqual([]);
 });
 
-test('a file that an installed app is opened with lands in a pattern of its name', async () => {
+test('files that an installed app is opened with land one after the other, at its start and later', async () => {
   const { page, errors } = await start({
+    // As the browser's queue does, it hands over at once what it holds already.
     before: () => {
-      const setConsumer = (taken: unknown) => Object.assign(globalThis, { launched: taken });
+      const setConsumer = (taken: (launch: object) => void) => {
+        const launched = (names: string[]) =>
+          taken({
+            files: names.map((name) => ({
+              getFile: async () =>
+                new File([await (globalThis as unknown as { voice: Promise<BlobPart> }).voice], name),
+            })),
+          });
+        Object.assign(globalThis, { launched });
+        launched(['First.pelmatra-voice', 'Second.pelmatra-voice']);
+      };
+      const voice = new Promise((hand) => Object.assign(globalThis, { hand }));
+      Object.assign(globalThis, { voice });
       Object.defineProperty(globalThis, 'launchQueue', { value: { setConsumer } });
     },
   });
-  await page.waitForSelector('#steps-area:not(.steps-area-pending) .seq-pad-row');
-  await page.evaluate(
-    (voice) => {
-      const { launched } = globalThis as unknown as { launched: (launch: object) => void };
-      launched({ files: [{ getFile: async () => new File([Uint8Array.from(voice)], 'Mine.pelmatra-voice') }] });
-    },
-    Array.from(await (await filled()).file('voice')),
-  );
-  await page.waitForFunction(() => app.songPatterns.some(({ name }) => name === 'Mine'));
+  const voice = Array.from(await (await filled()).file('voice'));
+  await page.evaluate((voice) => {
+    (globalThis as unknown as { hand: (bytes: Uint8Array) => void }).hand(Uint8Array.from(voice));
+  }, voice);
+  const patterns = () => page.evaluate(() => app.songPatterns.map(({ name }) => name).slice(-2));
+  await expect.poll(patterns, { timeout: 20_000 }).toEqual(['First', 'Second']);
+  await page.evaluate(() => {
+    (globalThis as unknown as { launched: (names: string[]) => void }).launched(['Third.pelmatra-voice']);
+  });
+  await expect.poll(patterns).toEqual(['Second', 'Third']);
   expect(await page.evaluate(() => files.consumePendingOpen())).toEqual({ ok: true, file: null });
   expect(errors).toEqual([]);
 });

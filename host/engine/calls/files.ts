@@ -13,8 +13,8 @@ const ROOT = { uri: 'browser', label: 'This browser' };
 export interface Surroundings {
   /** Address of the page: what comes with the app lies beside it. */
   base: string;
-  /** The file that the browser has opened the app with, until it is asked for. */
-  opened: File | null;
+  /** Files that the browser has opened the app with, until they are asked for; a text says why one cannot be read. */
+  readonly opened: (File | string)[];
 }
 
 export function fileStoreActions(
@@ -98,9 +98,9 @@ export function fileStoreActions(
         return offered(preset);
       }),
     consumePendingOpen: () => {
-      const { opened: file } = surroundings;
-      surroundings.opened = null;
-      return { ok: true, file: file && { name: file.name, fd: descriptors.offerReader(blobReader(file)) } };
+      const file = surroundings.opened.shift();
+      if (typeof file === 'string') return { ok: false, code: 'IO', message: file };
+      return { ok: true, file: file ? { name: file.name, fd: descriptors.offerReader(blobReader(file)) } : null };
     },
   };
 }
