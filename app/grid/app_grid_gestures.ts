@@ -142,7 +142,6 @@ export class AppGridGestures {
 
   _applyStepCreate(this: PelmatraApp, track: TrackId, stepIdx: number, span: number): void {
     this._pushUndo();
-    // The first edit after the checkpoint: one undo takes both back.
     if (!this._isSelectedStep(track, stepIdx)) this._deselectStepIfEmpty();
     this._emitCreateStep(track, stepIdx, span);
     if (this._viewedPos(track) === null) return;

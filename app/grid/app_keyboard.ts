@@ -80,28 +80,29 @@ export class AppKeyboard {
     const octave = (this._octaveUnderWay?.octave ?? this.octave) + dir;
     if (octave < OCTAVE_MIN || octave > OCTAVE_MAX) return;
     this._pushUndo();
-    this._moveOctave(octave);
+    this._emitEdit('setOctave', { octave });
+    this._labelOctave(octave);
   }
 
   /** The labels follow once the store has moved. A tap that comes sooner counts from where this one goes. */
-  _moveOctave(this: PelmatraApp, octave: number): void {
+  _labelOctave(this: PelmatraApp, octave: number): void {
     const underWay = { octave };
     this._octaveUnderWay = underWay;
-    this._emitEdit('setOctave', { octave });
     this._refreshFromStore(() => {
       if (this._octaveUnderWay === underWay) this._octaveUnderWay = null;
       this._refreshKeyboardSelection();
     });
   }
 
-  /** Brings a newly selected step's notes onto the keys. Nobody's edit, so it makes no undo entry of its own. */
+  /** Brings a newly selected step's notes onto the keys. */
   _focusRibbonOctave(this: PelmatraApp, step: { readonly notes: readonly { noteNum: number }[] } | null): void {
     if (!step?.notes.length) return;
     const notes = step.notes.map(({ noteNum }) => noteNum);
     const wanted = octaveFor(notes, this._kbOctaves(), this._ribbon.layout().whites[0]?.semi ?? 0);
     if (wanted === (this._octaveUnderWay?.octave ?? this.octave)) return;
     this._releaseAllLatched();
-    this._moveOctave(wanted);
+    this._emitAside('setOctave', { octave: wanted });
+    this._labelOctave(wanted);
   }
 
   /** Of every note that the view makes. */

@@ -60,7 +60,7 @@ export class AppStepEdits {
     // The store refuses when a take has put a note there meanwhile; the preview then goes.
     const cleared = [[this._trackStepPath(track, selectedStep), null]] as const;
     const preview = this._editPreview(this._patternView('steps', pattern), cleared);
-    this._emitSlotTrackEdit('clearStepIfEmpty', pattern, track, { step: selectedStep }, preview);
+    this._emitAside('clearStepIfEmpty', { slot: pattern, pad: track, step: selectedStep }, preview);
     return true;
   }
 

@@ -63,14 +63,16 @@ export class AppCcKnobs {
       this._sendPadMidiCtrlSmooth(...sent);
       this._emitPadCCControlsDebounced(...sent);
     };
+    const bracket = this._knobUndo();
     const knob = new Knob(row, name || ctrlLabel(kind, ccNum), lo, hi, Math.min(hi, Math.max(lo, value)), turn, {
       curve: ctrlCurveOf(control),
       decimals: 0,
-      onBeforeChange: () => this._pushUndo(),
+      onBeforeChange: bracket.onBeforeChange,
       // The instrument hears the end of the gesture first.
       onRelease: () => {
         this._flushPendingCcCtrlSend();
         this._flushPendingCcControls();
+        bracket.onRelease();
       },
       openDialog: () => this._showCCEditDialog(track, id, area),
     });

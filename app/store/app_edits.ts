@@ -42,7 +42,7 @@ export class AppEdits {
     this._emitEditNoCheckpoint(op, fields, ticket);
   }
 
-  /** Joins whatever undo entry is open. For the view that follows the playing pattern, which is nobody's gesture. */
+  /** Joins whatever undo entry is open. */
   _emitEditNoCheckpoint(this: PelmatraApp, op: string, fields?: EditFields | null, ticket?: Ticket | null): void {
     if (!this._canEmit()) {
       this._overlayDrop(ticket, true);
@@ -53,6 +53,18 @@ export class AppEdits {
       if (gen > 0) this._scheduleSave();
       if (ticket) this._editAnswered(ticket, gen);
     });
+  }
+
+  /** The view follows or tidies up by itself: no gesture of the player's, so it has no undo entry and costs no redo. */
+  _emitAside(this: PelmatraApp, op: string, fields: EditFields, ticket?: Ticket | null): void {
+    this._emitEditNoCheckpoint(op, { ...fields, aside: true }, ticket);
+  }
+
+  /** An edit of a drag. What other fingers do meanwhile has entries of its own, and so has the drag again after that. */
+  _emitDragEdit(this: PelmatraApp, drag: string, op: string, fields: EditFields, ticket?: Ticket | null): void {
+    if (this._dragEntry !== drag) this._checkpoint();
+    this._emitEdit(op, fields, ticket);
+    this._dragEntry = drag;
   }
 
   /** False when the track is gone and nothing was sent; so with the others. */
@@ -123,22 +135,26 @@ export class AppEdits {
   _maybeCheckpoint(this: PelmatraApp): void {
     if (!this._pendingCheckpoint) return;
     this._pendingCheckpoint = false;
+    this._dragEntry = null;
     const engine: StoreEngine | null = this.engine;
     engine?.checkpoint?.();
   }
 
   /** One drag, one undo entry, and its edits held back until it pauses or ends. */
   _knobUndo(this: PelmatraApp): DragBracket {
-    return {
+    const bracket: DragBracket = {
       onBeforeChange: () => {
-        this._knobDragging = true;
+        this._heldKnobs.add(bracket);
         this._checkpoint();
       },
       onRelease: () => {
         this._flushPendingKitParam();
-        this._knobDragging = false;
+        this._heldKnobs.delete(bracket);
+        // A touch that changed nothing must not leave its entry to whatever is sent next.
+        if (this._heldKnobs.size === 0) this._pendingCheckpoint = false;
       },
     };
+    return bracket;
   }
 
   _emitPadNoteChannel(this: PelmatraApp, track: TrackId, channel: number): void {

@@ -3,18 +3,13 @@
 
 import type { KitId, ParamValue, TrackId } from '../../vocabulary';
 import { installMixin, type PelmatraApp } from '../shell/app';
+import { dragTarget } from './drag_target';
 import type { PendingKitEdit } from './fields';
 import { overlayItem, type Ticket } from './overlay';
 import type { StoreEngine } from './views';
 
 /** Milliseconds of quiet after which a held edit goes out. Each new sample starts them anew. */
 const DRAG_PAUSE_MS = 150;
-
-function sameTarget(one: PendingKitEdit, other: PendingKitEdit): boolean {
-  const { args: a } = one;
-  const { args: b } = other;
-  return one.op === other.op && a.kitId === b.kitId && a.pad === b.pad && a.name === b.name;
-}
 
 export class AppQueuedEdits {
   /** A track's parameter was set by a knob, a load or a dialog. Shows at once. */
@@ -28,14 +23,14 @@ export class AppQueuedEdits {
     // By its id, so that a preview held across a move of the track stays on it.
     const path = ['pads', overlayItem(track), 'params', name];
     const ticket = this._editPreview(`kits:${home.kit.id}`, [[path, value]]);
-    if (this._knobDragging) this._queueDragEdit('setKitParam', args, ticket);
+    if (this._heldKnobs.size > 0) this._queueDragEdit('setKitParam', args, ticket);
     else this._emitEdit('setKitParam', args, ticket);
     this._sampleKeyMoved(name);
   }
 
   _kitFxKnobWrite(this: PelmatraApp, kitId: KitId, name: string, value: ParamValue): void {
     const args = { kitId, name, value };
-    if (!this._knobDragging) {
+    if (this._heldKnobs.size === 0) {
       this._emitEdit('setKitFxParam', args);
       return;
     }
@@ -44,35 +39,40 @@ export class AppQueuedEdits {
     this._queueDragEdit('setKitFxParam', args, null);
   }
 
-  /** One edit waits at a time, whatever knob it is from. */
+  /** One edit waits for each thing that is turned. */
   _queueDragEdit(
     this: PelmatraApp,
     op: PendingKitEdit['op'],
     args: PendingKitEdit['args'],
     ticket: Ticket | null,
   ): void {
-    const edit = { op, args, ticket };
-    const before = this._pendingKitParam;
-    if (before && !sameTarget(before, edit)) this._flushPendingKitParam();
-    // The new sample already shows, so the old value never comes back in between.
-    else if (before) this._overlayDrop(before.ticket, false);
-    this._pendingKitParam = edit;
-    if (this._kitParamFlushTimer !== null) clearTimeout(this._kitParamFlushTimer);
-    this._kitParamFlushTimer = setTimeout(() => this._flushPendingKitParam(), DRAG_PAUSE_MS);
+    const target = dragTarget(op, args);
+    const before = this._pendingKitParams.get(target);
+    if (before) {
+      clearTimeout(before.timer);
+      // The new sample already shows, so the old value never comes back in between.
+      this._overlayDrop(before.ticket, false);
+    }
+    const timer = setTimeout(() => this._sendDragEdit(target), DRAG_PAUSE_MS);
+    this._pendingKitParams.set(target, { op, args, ticket, timer });
+  }
+
+  _sendDragEdit(this: PelmatraApp, target: string): void {
+    const edit = this._pendingKitParams.get(target);
+    if (!edit) return;
+    this._pendingKitParams.delete(target);
+    clearTimeout(edit.timer);
+    // A preview that came after its edit would overwrite an undo made right after the drag.
+    const engine: StoreEngine | null = this.engine;
+    if (edit.op === 'setKitFxParam') engine?.flushKitFxPreviews?.();
+    this._emitDragEdit(target, edit.op, edit.args, edit.ticket);
   }
 
   /** Whether there was an edit to send; so with every flush. */
   _flushPendingKitParam(this: PelmatraApp): boolean {
-    if (this._kitParamFlushTimer !== null) clearTimeout(this._kitParamFlushTimer);
-    this._kitParamFlushTimer = null;
-    const edit = this._pendingKitParam;
-    if (!edit) return false;
-    this._pendingKitParam = null;
-    // A preview that came after its edit would overwrite an undo made right after the drag.
-    const engine: StoreEngine | null = this.engine;
-    if (edit.op === 'setKitFxParam') engine?.flushKitFxPreviews?.();
-    this._emitEdit(edit.op, edit.args, edit.ticket);
-    return true;
+    const targets = [...this._pendingKitParams.keys()];
+    for (const target of targets) this._sendDragEdit(target);
+    return targets.length > 0;
   }
 
   /**
@@ -97,7 +97,7 @@ export class AppQueuedEdits {
     for (const [pad, controls] of pending) {
       for (const { kind, ccNum, value } of controls.values()) {
         // The knob exists: one deleted meanwhile must not come back.
-        this._emitEdit('upsertPadCcControl', { pad, kind, ccNum, value, create: false });
+        this._emitDragEdit(`${pad} ${kind} ${ccNum}`, 'upsertPadCcControl', { pad, kind, ccNum, value, create: false });
       }
     }
     return true;

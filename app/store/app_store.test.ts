@@ -412,12 +412,17 @@ test('a drag sends its last value, at each pause and at its end', () => {
   expect(sent()).toEqual([['pad1', 99]]);
   drag('pad1', 7);
   drag('pad2', 8);
-  expect(sent()).toEqual([['pad1', 7]]);
+  drag('pad1', 9);
+  expect(sent()).toEqual([]);
   bracket.onRelease();
-  expect(sent()).toEqual([['pad2', 8]]);
+  expect(sent()).toEqual([
+    ['pad1', 9],
+    ['pad2', 8],
+  ]);
   vi.advanceTimersByTime(1000);
   expect(sent()).toEqual([]);
-  expect(engine.calls.filter((call) => call === 'checkpoint')).toHaveLength(1);
+  // The knob that went on joins its entry, the other has its own.
+  expect(engine.calls.filter((call) => call === 'checkpoint')).toHaveLength(2);
 });
 
 test('one flush sends all that waits, in its order', () => {

@@ -44,7 +44,7 @@ export class AppUndo {
     // An edit still waiting would land on what the step put back, and cost the user the redo.
     this._flushQueuedEdits();
     // What the finger still does to its knob is another change than the one taken back.
-    if (this._knobDragging) this._checkpoint();
+    if (this._heldKnobs.size > 0) this._checkpoint();
     const before = this._visibleSlice();
     engine[direction]((stepped) => {
       if (stepped > 0) this._afterStoreUndoRedo(before);

@@ -1,4 +1,5 @@
 import type { KitId, PatternId, TrackId } from '../../vocabulary';
+import type { DragBracket } from './app_edits';
 import type { UndoFlash } from './app_undo';
 import type { Slot } from './compose';
 import type { Ticket } from './overlay';
@@ -9,6 +10,8 @@ export interface PendingKitEdit {
   readonly op: 'setKitParam' | 'setKitFxParam';
   readonly args: { readonly pad?: TrackId; readonly kitId?: KitId; readonly name: string; readonly value: unknown };
   readonly ticket: Ticket | null;
+  /** Runs out when its knob pauses. */
+  readonly timer: Timer;
 }
 
 export interface PendingCcValue {
@@ -57,9 +60,12 @@ export interface StoreFields {
 
   _pendingCheckpoint: boolean;
   _undoFlash: UndoFlash | null;
-  _knobDragging: boolean;
-  _pendingKitParam: PendingKitEdit | null;
-  _kitParamFlushTimer: Timer | null;
+  /** What the newest undo entry was made by, if that was a drag, which may go on. */
+  _dragEntry: string | null;
+  /** The knobs that fingers are turning. */
+  _heldKnobs: Set<DragBracket>;
+  /** By what they set. */
+  _pendingKitParams: Map<string, PendingKitEdit>;
   _pendingCcControls: Map<TrackId, Map<string, PendingCcValue>> | null;
   _ccControlsFlushTimer: Timer | null;
   _queuedDrafts: Set<() => boolean>;
@@ -97,9 +103,9 @@ export function storeFields(): StoreFields {
     _reconcileOnce: [],
     _pendingCheckpoint: false,
     _undoFlash: null,
-    _knobDragging: false,
-    _pendingKitParam: null,
-    _kitParamFlushTimer: null,
+    _dragEntry: null,
+    _heldKnobs: new Set(),
+    _pendingKitParams: new Map(),
     _pendingCcControls: null,
     _ccControlsFlushTimer: null,
     _queuedDrafts: new Set(),

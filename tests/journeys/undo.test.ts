@@ -2,7 +2,8 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import type { PelmatraApp } from '../../app/shell/app';
-import { drawn, openGrid } from '../grid';
+import { chance } from '../fixtures/random_edits';
+import { drawn, openGrid, tapAt } from '../grid';
 import { middleOf } from '../touch';
 
 declare const app: PelmatraApp;
@@ -136,4 +137,88 @@ test('an undo back into another pattern shows at once what automation owns there
     await expect.poll(() => page.evaluate(() => app._viewPattern)).toBe(first);
     await expect.poll(() => locked.count(), { message: `${lag} ms late` }).toBe(1);
   }
+});
+
+test('after whatever fingers did, Undo and Redo pass the same documents, and every step changes one', async () => {
+  const { page, fingers, errors, tap, drag, late } = await openGrid('laptop', 16, [0, 1], [8, 2]);
+  await page.evaluate(async () => {
+    const add = { op: 'addSongPattern', name: '', cloneFrom: app._viewPattern };
+    await new Promise((done) => app.engine.applyEdit(JSON.stringify(add), done));
+    app._selectPad(app._trackIdAt(0)!);
+  });
+  const random = chance(5);
+  const whole = (low: number, high: number) => low + Math.floor(random() * (high - low + 1));
+  const one = <T>(list: readonly T[]) => list[whole(0, list.length - 1)];
+  const undoable = () => page.evaluate(() => app._snap('history')!);
+  /** The project as it is saved. Looking at another pattern is no step. */
+  const saved = async () => {
+    const text = (await page.evaluate(() => app.engine.saveProject())) ?? '';
+    return text.replace(/"currentSongPattern":"\w+"/, '');
+  };
+  /** Where a control is at this moment: it may be drawn anew in the next. */
+  const find = (selector: string, at = 0) =>
+    page.evaluate(
+      ([found, place]) => {
+        const controls = [...document.querySelectorAll(found)].filter((control) => control.checkVisibility());
+        const control = controls[place % controls.length];
+        control?.scrollIntoView({ block: 'nearest' });
+        const box = control?.getBoundingClientRect();
+        return box && { x: box.x + box.width / 2, y: box.y + box.height / 2 };
+      },
+      [selector, at] as const,
+    );
+  const press = async (button: string, at = 0) => {
+    const place = await find(button, at);
+    if (place) await tapAt(fingers, place);
+  };
+  const ride = async (button: string, depth: 'undoDepth' | 'redoDepth') => {
+    const passed = [await saved()];
+    for (let left = (await undoable())[depth]; left > 0; left--) {
+      await press(button);
+      await expect.poll(async () => (await undoable())[depth]).toBe(left - 1);
+      passed.push(await saved());
+    }
+    return passed;
+  };
+  const turn = async () => {
+    const knob = await find('#sidebar .knob-wrap:not(.knob-lane-locked) svg', whole(0, 11));
+    if (!knob) return;
+    const { x, y } = knob;
+    await fingers.down(1, x, y);
+    await fingers.move(1, x, y + one([-3, 3, 20, -30]), 4);
+    if (random() < 0.3) await fingers.move(1, x, y, 4);
+    await fingers.up(1);
+  };
+  const acts = [
+    () => tap(whole(0, 15), whole(0, 1)),
+    () => drag(whole(0, 15), whole(0, 15), whole(0, 1)),
+    turn,
+    turn,
+    () => press(`.seq-pad-btn[data-pad="${whole(0, 1)}"]`),
+    async () => {
+      await press('.kp-pat-sel');
+      await press('.manage-row', whole(0, 1));
+    },
+    () => press(one(['.oct-btn', '.sb-tab-btn']), whole(0, 1)),
+    () => press(one(['#undo-btn:enabled', '#redo-btn:enabled'])),
+  ];
+  for (let round = 0; round < 4; round++) {
+    await late(one([0, 60, 200]));
+    for (let act = 0; act < 10; act++) {
+      // Two short turns of one knob are a double tap.
+      await press('.knob-dialog-ok');
+      await one(acts)();
+    }
+    await press('.knob-dialog-ok');
+    await late(0);
+    await page.waitForTimeout(250);
+    await drawn(page);
+    await ride('#redo-btn', 'redoDepth');
+    const down = await ride('#undo-btn', 'undoDepth');
+    const up = (await ride('#redo-btn', 'redoDepth')).reverse();
+    expect(down.findIndex((text, i) => text !== up[i])).toBe(-1);
+    expect(down.findIndex((text, i) => text === down[i + 1])).toBe(-1);
+  }
+  expect((await undoable()).undoDepth).toBeGreaterThan(5);
+  expect(errors).toEqual([]);
 });

@@ -147,6 +147,51 @@ describe('history', () => {
     expect(bench.steps()[0]?.notes).toHaveLength(1);
   });
 
+  it.each<[string, string, Fields]>([
+    ['looking at another pattern', 'setCurrentSongPattern', { pattern: 'pat1' }],
+    ['an edit that the view makes on its own', 'setOctave', { octave: 2, aside: true }],
+  ])('%s costs no redo, even behind a gesture that changed nothing', (_what, op, fields) => {
+    const bench = new Bench();
+    bench.edit('addSongPattern', { name: '', cloneFrom: bench.slot });
+    for (const bpm of [100, 110]) {
+      bench.store.checkpoint();
+      bench.edit('setSlotBpm', { slot: bench.slot, bpm });
+    }
+    bench.store.undo();
+    bench.store.checkpoint();
+    bench.edit(op, fields);
+    expect(bench.depths).toEqual([1, 1]);
+    // The gesture may still go on, and what it then does is its own.
+    bench.edit('setSlotBpm', { slot: bench.slot, bpm: 120 });
+    expect(bench.depths).toEqual([2, 0]);
+  });
+
+  it('a gesture that comes back to where it began is no step, and neither is what tidying up has undone', () => {
+    const bench = new Bench();
+    const gain = (value: number) => bench.cell('setKitParam', { name: 'gain', value });
+    bench.store.checkpoint();
+    gain(0.3);
+    bench.store.checkpoint();
+    gain(0.7);
+    gain(0.3);
+    expect(bench.depths).toEqual([1, 0]);
+    gain(0.9);
+    expect(bench.depths).toEqual([2, 0]);
+    bench.store.undo();
+
+    bench.cell('setTrackSteps', { steps: 8 });
+    bench.store.checkpoint();
+    bench.cell('createStep', { step: 0, ...note });
+    const [id] = bench.steps()[0]?.notes.map((one) => one.id) ?? [];
+    bench.store.checkpoint();
+    bench.cell('removeStepNote', { step: 0, note: id });
+    bench.store.checkpoint();
+    bench.cell('clearStep', { step: 0 });
+    bench.store.undo();
+    bench.cell('clearStepIfEmpty', { step: 0, aside: true });
+    expect(bench.depths).toEqual([3, 0]);
+  });
+
   it('keeps the devices that were picked meanwhile', () => {
     const bench = new Bench();
     bench.store.checkpoint();

@@ -92,6 +92,7 @@ export class ProjectStore {
   change(next: Project, own: readonly string[], origin: Origin, turned = false): number {
     const before = this.project;
     const savedBefore = this.settled;
+    const aside = origin.kind === 'edit' && origin.edit.aside === true;
     if (turned) this.history.turn(before, next, () => savedBefore);
     else if (
       origin.kind === 'edit' ||
@@ -99,7 +100,7 @@ export class ProjectStore {
       origin.kind === 'record' ||
       origin.kind === 'import'
     ) {
-      this.history.note(before, next, () => savedBefore);
+      this.history.note(before, next, () => savedBefore, aside);
     }
     this.project = next;
     return this.stampAndTell(before, savedBefore, own, origin);
@@ -304,7 +305,10 @@ export class ProjectStore {
     const before = this.project;
     const savedBefore = this.settled;
     this.session = null;
-    if (keep && savedBefore !== before) this.history.enter(savedBefore);
+    if (keep) {
+      this.history.mark();
+      this.history.note(savedBefore, before, () => savedBefore);
+    }
     if (!keep) this.project = savedBefore;
     this.stampAndTell(before, savedBefore, [], { kind: 'preview' });
   }

@@ -1,0 +1,278 @@
+/** The view's own emitters against the real store, which answers when it pleases: what Undo and Redo promise holds. */
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { ProjectStore } from '../../host/engine/store/store';
+import { documentText } from '../../host/engine/store/texts';
+import { chance, EditSource, OPS } from '../../tests/fixtures/random_edits';
+import type { TrackId } from '../../vocabulary';
+import { PelmatraApp } from '../shell/app';
+import { viewFields } from '../shell/fields';
+import '../arrangement/app_pattern_nav';
+import '../arrangement/app_patterns';
+import '../grid/app_grid_gestures';
+import '../grid/app_keyboard';
+import '../grid/app_step_edits';
+import './app_composed';
+import './app_edits';
+import './app_held_ids';
+import './app_model';
+import './app_overlay';
+import './app_queued_edits';
+import './app_reconcile';
+import './app_store';
+import './app_undo';
+import { storeFields } from './fields';
+
+/** Takes calls at once and does them, in their order, when the test lets it. */
+class LateStore {
+  readonly store = new ProjectStore();
+  private readonly waiting: (() => void)[] = [];
+
+  work(): boolean {
+    const next = this.waiting.shift();
+    next?.();
+    return next !== undefined;
+  }
+  private take<T>(run: () => T, answer?: (value: T) => void): void {
+    this.waiting.push(() => {
+      const value = run();
+      answer?.(value);
+    });
+  }
+  generation(answer: (gen: number) => void): void {
+    this.take(() => this.store.generation, answer);
+  }
+  snapshot(view: string, answer: (json: string) => void): void {
+    this.take(() => this.store.snapshot(view), answer);
+  }
+  changedViews(since: number, names: string[], answer: (json: string) => void): void {
+    this.take(() => this.store.changedViews(String(since), names.join()), answer);
+  }
+  applyEdit(json: string, answer: (gen: number) => void): void {
+    this.take(() => this.store.applyEdit(json), answer);
+  }
+  checkpoint(): void {
+    this.take(() => this.store.checkpoint());
+  }
+  undo(answer: (stepped: number) => void): void {
+    this.take(() => this.store.undo(), answer);
+  }
+  redo(answer: (stepped: number) => void): void {
+    this.take(() => this.store.redo(), answer);
+  }
+}
+
+/** Without a lean towards making, most edits would meet an empty project. */
+const MAKING = ['createStep', 'toggleStepNote', 'addTrack', 'addLane', 'addEnv', 'addSongPattern'];
+const SWEEPING = /^(remove(Track|Kit$)|clear(Pattern|Track|Step$)|deleteSong|addKit|pastePattern|setSlotKit)/;
+
+let engine: LateStore;
+let view: PelmatraApp;
+let frames: (() => void)[];
+
+/** What is not loaded here does nothing. */
+function quietly<T extends object>(target: T): T {
+  return new Proxy(target, {
+    get: (own, name, self) => (Reflect.has(own, name) ? Reflect.get(own, name, self) : () => {}),
+  });
+}
+
+function settle(): void {
+  for (;;) {
+    vi.advanceTimersByTime(200);
+    while (engine.work());
+    const frame = frames.splice(0);
+    if (frame.length === 0) return;
+    for (const run of frame) run();
+  }
+}
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  frames = [];
+  vi.stubGlobal('requestAnimationFrame', (run: () => void) => frames.push(run));
+  vi.stubGlobal('document', { getElementById: () => null, querySelector: () => null, querySelectorAll: () => [] });
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  engine = new LateStore();
+  engine.store.loadProject('null');
+  const ribbon = { layout: () => ({ whites: [{ semi: 0 }] }) };
+  const fakes = { engine: quietly(engine), _ribbon: quietly(ribbon), _kbHeld: new Map(), _kbOctaves: () => 2 };
+  const own = { ...viewFields(), ...storeFields(), ...fakes };
+  const blank = Object.create(PelmatraApp.prototype);
+  for (const [name, value] of Object.entries(own)) {
+    Object.defineProperty(blank, name, { value, writable: true, configurable: true });
+  }
+  view = quietly(blank);
+  view._initSnapshotCache();
+  view._initSnapshotViews();
+  engine.store.onChange(() => view._onStoreChanged());
+  settle();
+});
+
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+  vi.restoreAllMocks();
+});
+
+/** As it is saved, but for the pattern that is looked at: going back to another one is no step. */
+function saved(): string {
+  const { project, counters } = engine.store;
+  return documentText({ ...project, cursor: { ...project.cursor, currentSongPattern: 'pat0' } }, counters);
+}
+
+const depths = () => Object.values(view._snap('history') ?? {});
+
+/** Steps as far as it goes; the documents on the way. */
+function ride(way: '_undo' | '_redo'): string[] {
+  const passed = [saved()];
+  for (const at = way === '_undo' ? 0 : 1; depths()[at]; settle()) {
+    view[way]();
+    settle();
+    passed.push(saved());
+  }
+  return passed;
+}
+
+const addTrack = () => {
+  view._pushUndo();
+  const kind = { kind: 'voice', voiceType: 'drum', defaultNote: 'c4' };
+  view._emitEdit('addTrack', { kitId: view._curKitId(), name: 'Kick', ...kind });
+  settle();
+  return view._trackIdAt(view._trackCount - 1)!;
+};
+
+test('two thumbs turn two knobs: an edit at each lift, and a step for each knob', () => {
+  const [one, other] = [addTrack(), addTrack()];
+  const sent = vi.spyOn(engine, 'applyEdit');
+  const gains = () => [0, 1].map((place) => view._padParams(place).gain);
+  const before = gains();
+  const hands = [view._knobUndo(), view._knobUndo()];
+  for (const { onBeforeChange } of hands) onBeforeChange();
+  for (let i = 1; i <= 50; i++) {
+    if (i <= 25) view._syncParamToKit(one, 'gain', i / 100);
+    view._syncParamToKit(other, 'gain', i / 50);
+    vi.advanceTimersByTime(16);
+    // The first thumb lifts long before the second.
+    if (i === 25) hands[0].onRelease();
+  }
+  hands[1].onRelease();
+  settle();
+  expect([gains(), sent.mock.calls.length]).toEqual([[0.25, 1], 3]);
+  view._undo();
+  settle();
+  expect(gains()).toEqual([0.25, before[1]]);
+  view._undo();
+  settle();
+  expect(gains()).toEqual(before);
+});
+
+test('a knob that was only touched, another pattern and another octave cost no redo', () => {
+  const track = addTrack();
+  view._pushUndo();
+  view._emitEdit('addSongPattern', { name: '', cloneFrom: view._viewPattern });
+  settle();
+  const notes = (noteNum: number) => ({ notes: [{ noteNum }] });
+  for (const touched of [[], [0.4]]) {
+    view._syncParamToKit(track, 'gain', 0.4);
+    view._pushUndo();
+    view._syncParamToKit(track, 'gain', 0.6);
+    settle();
+    view._undo();
+    settle();
+    const bracket = view._knobUndo();
+    bracket.onBeforeChange();
+    for (const value of touched) view._syncParamToKit(track, 'gain', value);
+    bracket.onRelease();
+    view._focusRibbonOctave(notes(24));
+    view._navigateToSlot(0);
+    view._focusRibbonOctave(notes(90));
+    view._navigateToSlot(1);
+    settle();
+    expect(depths()[1]).toBe(1);
+    view._redo();
+    settle();
+    expect(view._padParams(0).gain).toBe(0.6);
+  }
+});
+
+const GESTURES = Number(process.env.UNDO_GESTURES ?? 300);
+
+test(`${GESTURES} gestures by chance: undo and redo pass the same documents, and every step changes one`, {
+  timeout: 600_000,
+}, () => {
+  const random = chance(Number(process.env.UNDO_SEED ?? 11));
+  const source = new EditSource(random);
+  const track = () => source.one<TrackId | null>([null, ...view._snapPads().map(({ id }) => id)]);
+  const turn = (write: (value: number) => void, from: number) => {
+    const bracket = view._knobUndo();
+    const samples = source.one([0, 1, 4]);
+    const moves = [
+      bracket.onBeforeChange,
+      ...Array.from({ length: samples }, () => () => write(source.whole(0, 10) / 10)),
+      ...(random() < 0.3 ? [() => write(from)] : []),
+      bracket.onRelease,
+    ];
+    return moves;
+  };
+  const knob = () => {
+    const pad = track();
+    if (!pad) return [];
+    const name = source.one(['gain', 'pan', 'osc1Gain']);
+    const from = Number(view._padParams(view._viewedPos(pad) ?? -1)[name] ?? 0.5);
+    return turn((value) => view._syncParamToKit(pad, name, value), from);
+  };
+  const effect = () => {
+    const kit = view._curKitId();
+    return kit ? turn((value) => view._kitFxKnobWrite(kit, 'reverbMix', value), 0.5) : [];
+  };
+  const gestures: (() => unknown)[] = [
+    () => {
+      view._pushUndo();
+      for (let edits = source.whole(1, 3); edits > 0; edits--) {
+        const { op, ...fields } = source.next(engine.store.project, source.one(random() < 0.5 ? MAKING : OPS));
+        if (!SWEEPING.test(String(op)) || random() < 0.2) view._emitEdit(String(op), fields);
+      }
+    },
+    () => {
+      // Two thumbs, each in its own time.
+      const hands = [knob(), source.one([knob, effect])()];
+      while (hands.some((moves) => moves.length > 0)) {
+        source.one(hands).shift()?.();
+        vi.advanceTimersByTime(source.one([1, 16, 200]));
+        if (random() < 0.02) view[source.one(['_undo', '_redo'] as const)]();
+      }
+    },
+    () => view._navigateToSlot(source.whole(0, view._snapMeta().slots.length - 1)),
+    () => {
+      const pad = track();
+      if (pad) view._selectTappedStep(pad, source.whole(0, 7), null);
+    },
+    () => {
+      const pad = track();
+      if (pad) view._applyStepCreate(pad, source.whole(0, 7), source.whole(1, 2));
+    },
+    () => view[source.one(['_undo', '_redo'] as const)](),
+  ];
+  for (let gesture = 1; gesture <= GESTURES; gesture++) {
+    source.one(gestures)();
+    for (let calls = source.whole(0, 12); calls > 0; calls--) engine.work();
+    if (random() < 0.5) for (const run of frames.splice(0)) run();
+    if (gesture % 10) continue;
+
+    settle();
+    ride('_redo');
+    const down = ride('_undo');
+    const up = ride('_redo').reverse();
+    const said = `after ${gesture} gestures`;
+    expect(down.length, said).toBe(up.length);
+    expect(
+      down.findIndex((text, i) => text !== up[i]),
+      said,
+    ).toBe(-1);
+    expect(
+      down.findIndex((text, i) => text === down[i + 1]),
+      said,
+    ).toBe(-1);
+  }
+  expect(depths()[0]).toBeGreaterThan(GESTURES / 10);
+});
