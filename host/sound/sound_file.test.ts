@@ -142,6 +142,15 @@ test.each([
   expect(await take(piped(whole, data, new Uint8Array()))).toBe('empty');
 });
 
+test('a recording of hours is refused before anybody has to hold it', async () => {
+  const size = 2 ** 30;
+  const part = new Blob([new Uint8Array(2 ** 20)]);
+  const head = wav(signed(2)).slice(0, 44);
+  new DataView(head.buffer).setUint32(40, size, true);
+  const hours = new Blob([head, ...Array(size / part.size).fill(part)]);
+  expect(await takenSound(hours, tools)).toBe('endless');
+});
+
 test.each([
   ['foreign', 'another kind of file', joined(true, 'OggS', new Uint8Array(60))],
   ['nothing', 'an empty file', new Uint8Array()],

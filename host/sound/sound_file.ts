@@ -23,7 +23,7 @@ export interface SoundFile {
   readonly cycle: number | null;
 }
 
-export type SoundTrouble = 'nothing' | 'foreign' | 'compressed' | 'damaged' | 'empty' | 'manySided';
+export type SoundTrouble = 'nothing' | 'endless' | 'foreign' | 'compressed' | 'damaged' | 'empty' | 'manySided';
 
 interface Chunk {
   readonly at: number;

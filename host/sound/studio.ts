@@ -17,6 +17,9 @@ import { keptSound, type TakenSound, type Tools, takenSound } from './taken_soun
 /** Frames between two looks at what else is asked. */
 const CHUNK = 4096;
 
+/** Frames, about six minutes: nobody listens to more before picking a file, and hours of music would fill the memory. */
+const HEARING = 2 ** 24;
+
 export type AskedNote = Omit<SoloNote, 'sounds'>;
 
 export interface Stretch {
@@ -74,7 +77,7 @@ export class Studio {
       await this.listen();
       if (mine !== this.hearings) throw new Error('Nobody waits for this file any more.');
     };
-    const read = await keptSound(file, this.tools.joined, rest);
+    const read = await keptSound(file, this.tools.joined, { rest, most: HEARING });
     if (typeof read === 'string') return read;
     if (cycle === 0) return { sound: await this.library.hear(read, rest), table: null };
     const table = await this.library.hearTable(read, read.cycle ?? cycle, rest);

@@ -75,15 +75,19 @@ export async function soundHash(
   return Array.from(new Uint8Array(await digest(all)), (byte) => byte.toString(16).padStart(2, '0')).join('');
 }
 
-/** A file's samples as they are kept, and nothing of the file besides. `rest` comes between two pieces of the work. */
+/**
+ * A file's samples as they are kept, and nothing of the file besides. `rest` comes between two pieces of the work, and
+ * what lies behind the first `most` frames is left out.
+ */
 export async function keptSound(
   file: Bytes,
   joined: Tools['joined'],
-  rest?: () => Promise<void>,
+  { rest, most = Infinity }: { readonly rest?: () => Promise<void>; readonly most?: number } = {},
 ): Promise<ReadSound | SoundTrouble> {
   const found = await readSoundFile(file);
   if (typeof found === 'string') return found;
-  const { rate, channels, frames, at, code, cycle } = found;
+  const { rate, channels, at, code, cycle } = found;
+  const frames = Math.min(found.frames, most);
   const shape = { rate, channels, frames, format: keptFormat(code) };
   const written = file.slice(at, at + frames * channels * code.bytes);
   if (isKept(code)) return { shape, audio: written, cycle };
@@ -95,7 +99,12 @@ export async function keptSound(
   return { shape, audio: joined(parts), cycle };
 }
 
+/** Samples of a sound, about 46 minutes in stereo: each start of its project has to bring all of them into memory. */
+const MOST = 2 ** 28;
+
 export async function takenSound(file: Bytes, { digest, joined }: Tools): Promise<TakenSound | SoundTrouble> {
   const read = await keptSound(file, joined);
-  return typeof read === 'string' ? read : { ...read, hash: await soundHash(read.shape, read.audio, digest) };
+  if (typeof read === 'string') return read;
+  const { frames, channels } = read.shape;
+  return frames * channels > MOST ? 'endless' : { ...read, hash: await soundHash(read.shape, read.audio, digest) };
 }

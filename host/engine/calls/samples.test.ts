@@ -211,6 +211,14 @@ test('a file that takes long to hear is let go at once when nobody waits for it'
   expect(await studio.hearFile(new Blob([tone(256)]), 256)).toMatchObject({ table: { cycles: 86 } });
 });
 
+test('of a recording of hours only the beginning is loaded to be heard', async () => {
+  const head = tone().slice(0, 44);
+  new DataView(head.buffer).setUint32(40, 2 ** 26, true);
+  const studio = new Studio(async () => {}, tools);
+  const heard = await studio.hearFile(new Blob([head, new Uint8Array(2 ** 26)]), 0);
+  expect(heard).toMatchObject({ sound: { frames: 2 ** 24 } });
+});
+
 test('the sample of an oscillator is heard alone as it is set, or from a place to its end', async () => {
   const { actions, edit, pick, play, track } = bench();
   expect(actions.sampleAuditionStart(track, 0)).toBe(0);

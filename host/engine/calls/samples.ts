@@ -22,6 +22,7 @@ import type { Sources } from './sources';
 
 const TROUBLES: { readonly [T in SoundTrouble | 'tooLong']: string } = {
   nothing: 'This file is empty.',
+  endless: 'This recording is too long to be played as a sample.',
   foreign: 'This is not a WAV or AIFF file.',
   compressed: 'This kind of compressed audio cannot be read.',
   damaged: 'This sound file is damaged.',
