@@ -52,13 +52,13 @@ const button = (className: string, label: string, press: () => void, into: Eleme
 
 /** Letters at a long name's end that are never cut off: takes differ there. */
 const END = 8;
-const letters = new Intl.Segmenter();
 
 function drawName(name: string, into: Element): void {
   const line = createEl('div', { class: 'fb-name', dir: 'auto' }, into);
-  const ends = name.length > 2 * END ? [...letters.segment(name)].at(-END)?.index : undefined;
-  textEl('span', 'fb-name-start', name.slice(0, ends), line);
-  if (ends !== undefined) textEl('span', 'fb-name-end', name.slice(ends), line);
+  const letters = [...name];
+  const cut = letters.length > 2 * END ? letters.length - END : letters.length;
+  textEl('span', 'fb-name-start', letters.slice(0, cut).join(''), line);
+  textEl('span', 'fb-name-end', letters.slice(cut).join(''), line);
 }
 
 export abstract class BrowserPanel<Answer> {
@@ -187,7 +187,11 @@ export abstract class BrowserPanel<Answer> {
     this.drawLocations();
     this.drawCrumbs();
     this.paintWritable();
-    // What had the focus is drawn anew: the keys go on in the list.
+    this.takeKeys();
+  }
+
+  /** The keys go on in the list when what had them is gone. */
+  private takeKeys(): void {
     if (document.activeElement === document.body) this.list.el.focus({ preventScroll: true });
   }
 
@@ -390,6 +394,8 @@ export abstract class BrowserPanel<Answer> {
 
   private async upload(files: readonly File[]): Promise<void> {
     await upload(this.store, this.root, this.path, files, this.extensions);
+    if (this.closed) return;
+    this.takeKeys();
     this.refresh();
   }
 }
