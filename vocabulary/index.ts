@@ -1,6 +1,7 @@
 // What the engine and the page both speak. Everyone imports the vocabulary from here.
 
 export * from './applicability';
+export * from './at_rest';
 export * from './base64';
 export * from './bounds';
 export * from './bridge';

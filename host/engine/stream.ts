@@ -53,6 +53,7 @@ export class Stream {
   private outputLead = 0;
   private told: readonly number[] | null = null;
   private pausing = 0;
+  private port: MessagePort | null = null;
 
   constructor(
     private readonly door: Door,
@@ -90,6 +91,7 @@ export class Stream {
     else void listed.then((outputs) => this.outputsMoved(outputs));
     this.held = this.isAbsent();
     const output = this.held ? '' : this.picked;
+    this.road.part();
     this.rate = await this.door.ask<number>('openStream', {
       latency,
       rate: this.wishedRate,
@@ -170,6 +172,8 @@ export class Stream {
   private connect(port: MessagePort): void {
     this.earlierBreaks += this.load.breaks;
     this.load = SILENT;
+    if (this.port) this.port.onmessage = null;
+    this.port = port;
     port.onmessage = ({ data: { report, load } }: MessageEvent<FromAudio>) => {
       if (report) this.road.hear(report);
       if (!load) return;
@@ -184,6 +188,7 @@ export class Stream {
     this.facts = facts;
     // What the engine closes itself the page does not report.
     if (facts.state === 'closed' && this.rate) return void this.repair();
+    if (facts.state !== 'running') this.road.onBreak();
     const lead = Math.round((facts.baseLatency + facts.outputLatency) * 1000);
     // Measured once, it is never unknown again.
     if (lead) this.outputLead = lead;

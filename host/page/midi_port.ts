@@ -4,6 +4,7 @@
  */
 import type { Arrival, Departure } from '../../vocabulary/bridge';
 import type { Bridge } from './bridge';
+import { Instrument } from './instrument';
 import type { StreamPort } from './stream_port';
 
 /** Ports of one name and maker are one device. */
@@ -35,6 +36,9 @@ export class MidiPort {
   };
   private readonly opened = new Set<MIDIPort>();
   private readonly blocked = new Set<MIDIPort>();
+  /** By port; one that went away and returns still owes what it was sent. */
+  private readonly instruments = new Map<string, Instrument>();
+  private closing: ReturnType<typeof setTimeout> | undefined;
   private clockTimer: ReturnType<typeof setInterval> | undefined;
 
   constructor(
@@ -43,6 +47,10 @@ export class MidiPort {
   ) {
     void this.mayAsk().then((granted) => {
       if (granted) void this.ask();
+    });
+    // The engine's answer to a Stop would find no page any more.
+    addEventListener('pagehide', () => {
+      for (const port of this.opened) this.instruments.get(port.id)?.letGo(performance.now());
     });
   }
 
@@ -125,7 +133,11 @@ export class MidiPort {
       this.turn(port, wanted);
     }
     for (const port of this.access?.outputs.values() ?? []) {
-      this.turn(port, outputs.includes(deviceOf(port)) && isHere(port));
+      const wanted = outputs.includes(deviceOf(port)) && isHere(port);
+      // One that leaves or returns may hold notes from before. Sending opens the port.
+      const stays = wanted && this.opened.has(port);
+      if (!stays && isHere(port) && this.instruments.get(port.id)?.letGo(performance.now())) this.opened.add(port);
+      this.turn(port, wanted);
     }
     clearInterval(this.clockTimer);
     if (outputs.length > 0) this.clockTimer = setInterval(() => this.stream.readClock(), CLOCK_EVERY);
@@ -134,6 +146,13 @@ export class MidiPort {
   private turn(port: MIDIPort, wanted: boolean): void {
     if (wanted === this.opened.has(port) || this.blocked.has(port)) return;
     if (!wanted) {
+      // Closed at once, it might keep the ends of notes to itself.
+      const left = (this.instruments.get(port.id)?.quietAt ?? 0) - performance.now();
+      if (left >= 0) {
+        clearTimeout(this.closing);
+        this.closing = setTimeout(() => this.reconcile(), left + 1);
+        return;
+      }
       this.opened.delete(port);
       port.close().catch(() => {});
       return;
@@ -153,19 +172,18 @@ export class MidiPort {
   }
 
   private send(departures: readonly Departure[]): void {
-    const ports = new Map<string, MIDIOutput>();
+    const instruments = new Map<string, Instrument>();
     for (const port of this.access?.outputs.values() ?? []) {
-      if (this.opened.has(port) && !ports.has(deviceOf(port))) ports.set(deviceOf(port), port);
+      if (!this.opened.has(port) || instruments.has(deviceOf(port))) continue;
+      const instrument = this.instruments.get(port.id) ?? new Instrument(port);
+      this.instruments.set(port.id, instrument);
+      instruments.set(deviceOf(port), instrument);
     }
     const heardAt = this.stream.readClock();
     const now = performance.now();
     for (const [device, bytes, frame, late] of departures) {
       const due = frame === null || heardAt === null ? 0 : heardAt(frame) + late;
-      try {
-        ports.get(device)?.send(bytes as number[], due > now ? due : undefined);
-      } catch {
-        // It has left this very moment; its end is on the way.
-      }
+      instruments.get(device)?.send(bytes, due, now);
     }
   }
 }

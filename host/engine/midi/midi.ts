@@ -49,6 +49,7 @@ export class Midi {
       return { ...this.desk, playing: pattern, inSong: songRow !== null, fence };
     });
     road.onMidi = (events) => this.sender.play(events);
+    road.onBreak = () => this.sender.release();
     rig.onMoved = () => this.settle();
     store.onChange(({ before, after }) => {
       if (before.kits !== after.kits || before.perTrackMidi !== after.perTrackMidi) this.settle();

@@ -14,6 +14,7 @@ import {
   type Pad,
   type PatternId,
   padParamValue,
+  raisedBy,
   SYNC_DIVISIONS,
   type TrackId,
 } from '../../../vocabulary';
@@ -47,6 +48,9 @@ interface Reached {
   readonly recorded: boolean;
 }
 
+/** A message's bytes; one of two has a 0 at its end. */
+type Raw = [status: number, first: number, second: number];
+
 const SUSTAIN = 64;
 const ALL_SOUND_OFF = 120;
 const ALL_NOTES_OFF = 123;
@@ -66,6 +70,8 @@ export class Receiver {
   private readonly keys = new Map<string, readonly Reached[]>();
   /** Keys let go under a pedal that is down. */
   private readonly pedals = new Map<string, Reached[]>();
+  /** Bends, pressure and pedals that are not at rest, with the tracks that they have moved. */
+  private readonly raised = new Map<string, { readonly from: MidiDevice; readonly rest: Raw; tracks: Set<TrackId> }>();
   private readonly strokes = new Map<string, ReturnType<typeof setTimeout>>();
   private readonly pickUp = new PickUp();
   private learn: Learn | null = null;
@@ -90,17 +96,26 @@ export class Receiver {
     else if (kind === 0x80 || kind === 0x90) this.lift(source, first);
     else if (kind === 0xb0 && (first === ALL_SOUND_OFF || first >= ALL_NOTES_OFF)) this.release(source);
     else {
-      const reader = this.readers.get(source) ?? new ControlReader();
-      this.readers.set(source, reader);
-      const controls = reader.read(status, first, second);
+      const controls = this.readerOf(source).read(status, first, second);
       if (this.learn && this.catches(source, channel, controls)) return;
       this.move(device, channel, controls, [status, first, second]);
     }
   }
 
-  /** A device has left: nobody will let its keys go. */
+  private readerOf(source: string): ControlReader {
+    const reader = this.readers.get(source) ?? new ControlReader();
+    this.readers.set(source, reader);
+    return reader;
+  }
+
+  /** A device has left: nobody will let its keys and wheels go. */
   leave(device: string): void {
     for (let channel = 1; channel <= 16; channel++) this.release(sourceOf(device, channel));
+    for (const { from, rest } of [...this.raised.values()]) {
+      if (from.key !== device) continue;
+      const channel = (rest[0] & 0x0f) + 1;
+      this.move(from, channel, this.readerOf(sourceOf(device, channel)).read(...rest), rest);
+    }
   }
 
   // Keys
@@ -238,11 +253,26 @@ export class Receiver {
 
   // Controllers
 
-  private move(device: MidiDevice, channel: number, controls: readonly Control[], raw: readonly number[]): void {
+  /** What comes to rest does so on every track that it has moved, whichever of them would hear it now. */
+  private reached(scene: Scene, device: MidiDevice, channel: number, raw: Raw): readonly Pad[] {
+    const pads = hearers(scene, device, channel);
+    const raised = raisedBy(raw);
+    if (!raised) return pads;
+    const key = `${device.key} ${raised.what}`;
+    const tracks = new Set([...(this.raised.get(key)?.tracks ?? []), ...pads.map(({ id }) => id)]);
+    if (raised.up) {
+      this.raised.set(key, { from: device, rest: [raised.rest[0], raised.rest[1], raised.rest[2] ?? 0], tracks });
+      return pads;
+    }
+    this.raised.delete(key);
+    return [...tracks].flatMap((track) => findPad(scene.project, track) ?? []);
+  }
+
+  private move(device: MidiDevice, channel: number, controls: readonly Control[], raw: Raw): void {
     const scene = this.scene();
     if (kitHears(scene, device, channel)) this.moveKit(scene, controls);
     const pedal = isPedal(controls);
-    for (const pad of hearers(scene, device, channel)) {
+    for (const pad of this.reached(scene, device, channel, raw)) {
       const own = this.isOwn(pad, device, channel);
       if (this.moveMapped(scene, pad, controls) || this.moveKnob(scene, pad, controls, own) || pedal) continue;
       if (isMidiTrack(pad)) {

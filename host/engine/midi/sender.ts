@@ -1,8 +1,8 @@
 /**
- * Sends what MIDI tracks play to their instruments, and remembers every note that one of them holds: whatever becomes of
- * the track, its device or the music, each is let go where it was begun.
+ * Sends what MIDI tracks play to their instruments, and remembers what each of them holds, a key or a bent pitch: whatever
+ * becomes of the track, its device or the music, it is let go where it was begun.
  */
-import { boundMidiDevice, type CtrlKind, type KitId, type Pad, type TrackId } from '../../../vocabulary';
+import { boundMidiDevice, type CtrlKind, type KitId, type Pad, raisedBy, type TrackId } from '../../../vocabulary';
 import type { Departure } from '../../../vocabulary/bridge';
 import type { MidiOut } from '../../sound/transport/notes';
 import { allPads, findPad } from '../store/tree';
@@ -13,7 +13,6 @@ import {
   controlMessages,
   GLIDE,
   movedControl,
-  noteOff,
   noteOn,
   patchMessages,
   START,
@@ -28,15 +27,15 @@ interface Route {
 }
 
 interface Held extends Route {
-  readonly note: number;
-  /** On which it begins, -1 for at once. */
-  readonly frame: number;
+  readonly track: TrackId;
+  /** Of the note; 0 for what a hand moves. */
+  readonly handle: number;
+  /** What lets it go. */
+  readonly rest: Bytes;
 }
 
-/** A note that is ended before its time was due still ends behind its beginning. */
-const SHORTEST = 64;
-
 export class Sender {
+  /** By device and what is held there. */
   private readonly held = new Map<string, Held>();
   private readonly gliding = new Set<TrackId>();
   private leaving: Departure[] = [];
@@ -78,19 +77,16 @@ export class Sender {
       case 'noteOn': {
         const route = this.routeOf(this.padOf(event.track));
         if (!route) return;
-        const key = `${event.track} ${event.note}`;
-        this.letGo(key, event.frame);
         if (event.glide !== this.gliding.has(event.track)) {
           if (event.glide) this.gliding.add(event.track);
           else this.gliding.delete(event.track);
           this.to(route, [controller(route.channel, GLIDE, event.glide ? 127 : 0)], event.frame);
         }
-        this.held.set(key, { ...route, note: event.note, frame: event.frame });
-        this.to(route, [noteOn(route.channel, event.note, event.velocity)], event.frame);
+        this.raise(event, route, noteOn(route.channel, event.note, event.velocity), event.frame);
         return;
       }
       case 'noteOff':
-        this.letGo(`${event.track} ${event.note}`, event.frame);
+        this.letGo(({ handle }) => handle === event.handle, event.frame);
         return;
       case 'control': {
         const route = this.routeOf(this.padOf(event.track));
@@ -108,12 +104,30 @@ export class Sender {
     }
   }
 
-  private letGo(key: string, frame: number): void {
-    const held = this.held.get(key);
-    if (!held) return;
-    this.held.delete(key);
-    const end = held.frame < 0 ? frame : Math.max(frame, held.frame + SHORTEST);
-    this.to(held, [noteOff(held.channel, held.note)], end);
+  /** Sends what will have to be let go. A key that is down already comes up first. */
+  private raise({ track, handle }: Pick<Held, 'track' | 'handle'>, route: Route, bytes: Bytes, frame = -1): void {
+    const raised = raisedBy(bytes);
+    if (raised) {
+      const key = `${route.device} ${raised.what}`;
+      if (handle !== 0) this.letGo((_, other) => other === key, frame);
+      if (raised.up) this.held.set(key, { ...route, track, handle, rest: raised.rest });
+      else this.held.delete(key);
+    }
+    this.to(route, [bytes], frame);
+  }
+
+  private letGo(which: (held: Held, key: string) => boolean, frame = -1): void {
+    for (const [key, held] of [...this.held]) {
+      if (!which(held, key)) continue;
+      this.held.delete(key);
+      this.to(held, [held.rest], frame);
+    }
+  }
+
+  /** The audio thread is gone or asleep: nobody will end the notes that it has begun. */
+  release(): void {
+    this.letGo(({ handle }) => handle !== 0);
+    this.flush();
   }
 
   private patchKit(kit: KitId, frame = -1, device: string | null = null): void {
@@ -147,7 +161,7 @@ export class Sender {
   /** Passes on what a player does to a track's instrument and the app has no part in. */
   through(track: TrackId, status: number, ...data: readonly number[]): void {
     const route = this.routeOf(this.padOf(track));
-    if (route) this.to(route, [[(status & 0xf0) | (route.channel - 1), ...data]]);
+    if (route) this.raise({ track, handle: 0 }, route, [(status & 0xf0) | (route.channel - 1), ...data]);
     this.flush();
   }
 
@@ -170,10 +184,10 @@ export class Sender {
 
   /** The project, the rig or the devices are others: what is played elsewhere now is let go where it was. */
   settle(): void {
-    for (const [key, { device, channel }] of [...this.held]) {
-      const route = this.routeOf(this.padOf(key.split(' ')[0] as TrackId));
-      if (route?.device !== device || route.channel !== channel) this.letGo(key, -1);
-    }
+    this.letGo(({ track, device, channel }) => {
+      const route = this.routeOf(this.padOf(track));
+      return route?.device !== device || route.channel !== channel;
+    });
     this.flush();
   }
 
@@ -193,7 +207,7 @@ export class Sender {
 
   private panic(): void {
     const routes = this.routes();
-    for (const key of [...this.held.keys()]) this.letGo(key, -1);
+    this.letGo(() => true);
     for (const route of routes) this.to(route, silence(route.channel));
   }
 }

@@ -127,10 +127,11 @@ export class Arpeggiator {
     for (const note of this.open) if (note.source === source) note.end = Math.min(note.end, frame);
   }
 
-  /** Ends the notes of steps, or with `all` every note. */
+  /** Ends the notes of steps and of keys that have been let go, or with `all` every note. */
   clear(all: boolean): void {
     for (let i = this.open.length - 1; i >= 0; i--) {
-      if (all || this.open[i].source === 0) this.open.splice(i, 1);
+      const { source, end } = this.open[i];
+      if (all || source === 0 || end < Number.POSITIVE_INFINITY) this.open.splice(i, 1);
     }
     if (this.open.length === 0) this.next = Number.POSITIVE_INFINITY;
     this.hits = 0;

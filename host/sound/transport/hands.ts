@@ -108,7 +108,7 @@ export class Hands {
       {
         pad,
         kit,
-        note: Math.min(127, press.note < 0 ? 60 : press.note),
+        note: press.note < 0 ? 60 : press.note,
         velocity: Math.min(1, Math.max(0, press.velocity)),
         until: press.until,
         glide: press.glide,

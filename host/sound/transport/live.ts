@@ -11,11 +11,12 @@ import { type Lens, stepPlay, type TrackPlay } from './track';
 const SHORTEST = 64;
 /** A press may wake the audio, and its end then arrives before the first sound: it is still heard as a tap, in frames. */
 const TAP = 4800;
+const HIGHEST = 127;
 
 export interface Press {
   readonly pad: Pad;
   readonly kit: KitId;
-  /** As played; what sounds may be another note. */
+  /** As played, and as its lift will name it; what sounds may be another note. The last keys lie above all notes. */
   readonly note: number;
   readonly velocity: number;
   /** Frame of its end, -1 for as long as it is held. */
@@ -63,11 +64,12 @@ export class LiveNotes {
       // One voice: the latched note gives way, and a legato track carries it over.
       if (this.endWhere(frame, (note) => note.latched && note.track.id === track.id)) flags |= NOTE_FLAG.tied;
     }
-    const pitch = press.lens[press.note];
+    const key = Math.min(HIGHEST, press.note);
+    const pitch = press.lens[key];
     const handle = this.outlet.newHandle();
     const arp = settings.enabled ? this.arpFor(press.pad, press.lens) : null;
     const until = press.until < 0 ? Number.POSITIVE_INFINITY : Math.max(press.until, frame + SHORTEST);
-    if (arp) arp.add(handle, press.note, press.velocity, frame, until, settings, press.override);
+    if (arp) arp.add(handle, key, press.velocity, frame, until, settings, press.override);
     else
       this.outlet.start(track, frame, handle, pitch, press.velocity, flags, press.from, press.override, !press.known);
     if (press.until >= 0) {

@@ -21,6 +21,8 @@ export type MidiOut =
       readonly frame: number;
       readonly beat: number;
       readonly track: TrackId;
+      /** Names the note to its end. */
+      readonly handle: number;
       readonly note: number;
       readonly velocity: number;
       readonly glide: boolean;
@@ -30,6 +32,7 @@ export type MidiOut =
       readonly frame: number;
       readonly beat: number;
       readonly track: TrackId;
+      readonly handle: number;
       readonly note: number;
     }
   /** Bank, program and knobs of the tracks of that kit are due. */
@@ -62,6 +65,8 @@ export class Outlet {
   all = false;
   /** Beat behind a frame, for what leaves as MIDI. */
   beatAt: (frame: number) => number = () => 0;
+  /** A transport that runs ahead counts its handles down: both speak to the same instruments. */
+  way: 1 | -1 = 1;
   private handles = 0;
   /** Notes that a device holds. */
   private readonly held = new Set<number>();
@@ -71,7 +76,8 @@ export class Outlet {
   constructor(readonly sink: Sink) {}
 
   newHandle(): number {
-    return ++this.handles;
+    this.handles += this.way;
+    return this.handles;
   }
 
   /**
@@ -98,6 +104,7 @@ export class Outlet {
         frame,
         beat: this.beatAt(frame),
         track: track.id,
+        handle,
         note: pitch,
         velocity,
         glide,
@@ -109,7 +116,7 @@ export class Outlet {
   end(track: NoteTrack, frame: number, handle: number, pitch: number): void {
     if (track.machine === 'midi') this.count(track.id, frame, -1);
     if (this.held.delete(handle)) {
-      this.midi.push({ kind: 'noteOff', frame, beat: this.beatAt(frame), track: track.id, note: pitch });
+      this.midi.push({ kind: 'noteOff', frame, beat: this.beatAt(frame), track: track.id, handle, note: pitch });
     }
     this.sink.post(frame, EVENT.noteOff, track.number, handle, 0, 0, 0, 0, null);
   }
@@ -203,27 +210,37 @@ export class Notes {
     for (let i = this.count - 1; i >= 0; i--) {
       if (this.ends[i] < edge) this.endAt(i, frameOf(this.ends[i]));
     }
-    const { waitingArgs: args } = this;
-    for (let i = 0, at = 0; i < this.waiting; i++, at += 4) {
-      const override = this.waitingOverrides[i];
-      this.waitingOverrides[i] = null;
-      this.outlet.start(
-        this.waitingTracks[i],
-        this.waitingFrames[i],
-        args[at],
-        args[at + 1],
-        args[at + 2],
-        args[at + 3],
-        -1,
-        override,
-        this.leaves(this.waitingTracks[i].id),
-      );
-    }
+    for (let i = 0; i < this.waiting; i++) this.letThrough(i);
     this.waiting = 0;
     this.startsLeft = Math.min(ROOM, this.startsLeft + MORE_STARTS);
   }
 
+  /** A start that waits, once. */
+  private letThrough(i: number): void {
+    const { waitingArgs: args, waitingOverrides: overrides } = this;
+    const at = i * 4;
+    const handle = args[at];
+    if (handle === 0) return;
+    const track = this.waitingTracks[i];
+    const leaves = this.leaves(track.id);
+    args[at] = 0;
+    this.outlet.start(
+      track,
+      this.waitingFrames[i],
+      handle,
+      args[at + 1],
+      args[at + 2],
+      args[at + 3],
+      -1,
+      overrides[i],
+      leaves,
+    );
+    overrides[i] = null;
+  }
+
   private endAt(i: number, frame: number): void {
+    // An end before its beginning would be nobody's, and the note would never end.
+    for (let n = 0; n < this.waiting; n++) if (this.waitingArgs[n * 4] === this.handles[i]) this.letThrough(n);
     this.outlet.end(this.tracks[i], Math.max(frame, this.starts[i] + 1), this.handles[i], this.pitches[i]);
     const last = --this.count;
     this.tracks[i] = this.tracks[last];

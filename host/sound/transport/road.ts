@@ -78,10 +78,14 @@ export class Road {
   recorded: Recorded[] = [];
   onRecorded: () => void = () => {};
   onMidi: (midi: readonly MidiOut[]) => void = () => {};
+  /** The audio thread is gone, or sleeps: what it has begun outside has nobody to end it. */
+  onBreak: () => void = () => {};
   /** A new audio thread has no sounds in its memory. */
   onOpen: () => void = () => {};
   onFileEnd: (token: number) => void = () => {};
   private far: Far | null = null;
+  /** Another audio thread was asked for: the frames of this one would be taken for the other's. */
+  private parting = false;
   private near: Transport;
   private last: readonly number[];
   private project: Project | null = null;
@@ -109,6 +113,7 @@ export class Road {
   open(far: Far): void {
     const first = this.far === null && this.near.playing;
     this.far = far;
+    this.parting = false;
     const change = changeBetween(null, this.project);
     far.postMessage({ kind: 'quality', quality: this.quality });
     far.postMessage({ kind: 'stage', change, gen: this.gen, replaced: false, whole: false });
@@ -123,8 +128,15 @@ export class Road {
     this.onOpen();
   }
 
+  /** Before another stream is opened in place of this one. */
+  part(): void {
+    this.parting = true;
+    this.onBreak();
+  }
+
   /** The stream is gone and does not come back: the transport stands still. */
   close(): void {
+    this.onBreak();
     this.far = null;
     this.near = new Transport(48000, SILENCE, 0);
     if (this.project) this.near.stage(this.project, this.gen);
@@ -209,7 +221,7 @@ export class Road {
       this.recorded.push(...recorded);
       this.onRecorded();
     }
-    if (midi.length > 0) this.onMidi(midi);
+    if (midi.length > 0 && !this.parting) this.onMidi(midi);
     if (ended > 0) this.onFileEnd(ended);
   }
 

@@ -2,7 +2,7 @@
 // to be told: notes, patches, start and stop, and the clock that they follow.
 
 import { edgeOf, frameOf } from './clock';
-import type { MidiOut } from './notes';
+import type { MidiOut, Sink } from './notes';
 import { Transport } from './transport';
 
 /** Clocks of a quarter note, as all instruments count them. */
@@ -11,10 +11,21 @@ const PULSES = 24;
 export class Scout extends Transport {
   /** Whether any instrument follows the clock. */
   pulsing = false;
+  /**
+   * The next clock, counted from the start. Instruments only count: one too few or too many, and they are out of step for
+   * good. So a change of tempo or place moves when it comes, and never which it is.
+   */
+  pulse = 0;
+
+  constructor(rate: number, value: Sink['value']) {
+    super(rate, { post() {}, value }, 0);
+    this.sequencer.outward = true;
+    this.outlet.way = -1;
+  }
 
   /**
    * Takes the place that the other transport will have reached at the frame `to`, if nothing happens until then. What was
-   * said for that time stands: only its ends, and what nobody could know before, are said anew.
+   * said for that time stands: only its ends, its clocks, and what nobody could know before, are said anew.
    */
   follow(other: Transport, to: number): void {
     const kit = this.place?.pattern.kitId;
@@ -33,8 +44,11 @@ export class Scout extends Transport {
     clock.copy(other.clock);
     this.place = other.place?.copy() ?? null;
     Object.assign(span, other.span);
+    this.behind = other.behind;
     this.decks.kits = other.decks.kits;
     this.now = other.now;
+    if (this.plays !== other.plays) this.pulse = Math.ceil(this.travelled * PULSES - 1e-6);
+    this.plays = other.plays;
     if (!this.place) return;
 
     const said = outlet.midi;
@@ -43,19 +57,27 @@ export class Scout extends Transport {
     if (to > other.now) {
       const edge = edgeOf(to);
       if (clock.frameAt(this.place.from) < edge) this.starting = false;
-      while (this.place && clock.frameAt(this.place.end) < edge) this.moveOn(clock.frameAt(this.place.end));
-      const beat = clock.beatAt(edge);
-      if (this.place && beat > span.from) {
-        span.from = beat;
-        span.leap = false;
+      while (this.place && clock.frameAt(this.place.end) < edge) {
+        const { end } = this.place;
+        this.pass(end);
+        this.moveOn(clock.frameAt(end));
       }
+      if (this.place) this.pass(clock.beatAt(edge));
       this.now = to;
     }
-    const ends = outlet.midi.filter(({ kind }) => kind === 'noteOff');
-    outlet.midi = [...said, ...ends];
+    const stand = outlet.midi.filter(({ kind }) => kind === 'noteOff' || kind === 'clock');
+    outlet.midi = [...said, ...stand];
     const next = this.place?.pattern.kitId;
     if (played && next && next !== kit) this.depart({ kind: 'patch', frame: to, kit: next });
     if (played && !next) this.depart({ kind: 'stop', frame: to });
+  }
+
+  /** Up to the beat without a note: they have been told. */
+  private pass(beat: number): void {
+    if (beat <= this.span.from) return;
+    this.pulses(beat);
+    this.span.from = beat;
+    this.span.leap = false;
   }
 
   protected override depart(event: MidiOut): void {
@@ -63,16 +85,15 @@ export class Scout extends Transport {
   }
 
   protected override playTo(beat: number): void {
-    if (this.pulsing) this.pulses(beat);
+    if (beat > this.span.from) this.pulses(beat);
     super.playTo(beat);
   }
 
   private pulses(beat: number): void {
-    const { played, from } = this.place!;
-    const past = played - from;
-    let pulse = Math.ceil((this.span.from + past) * PULSES - 1e-6);
-    for (; pulse < (beat + past) * PULSES - 1e-6; pulse++) {
-      this.depart({ kind: 'clock', frame: frameOf(this.clock.frameAt(pulse / PULSES - past)) });
+    const past = this.travelled - this.span.from;
+    for (; this.pulse < (beat + past) * PULSES - 1e-6; this.pulse++) {
+      const frame = frameOf(this.clock.frameAt(this.pulse / PULSES - past));
+      if (this.pulsing) this.depart({ kind: 'clock', frame });
     }
   }
 }

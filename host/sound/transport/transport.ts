@@ -77,10 +77,14 @@ export class Transport {
   readonly entries = new Map<string, number>();
   /** Runs begun so far. */
   plays = 0;
+  /** Quarter notes of this run in the patterns and rows that it has left. */
+  behind = 0;
   midiOut: MidiOutSettings = MIDI_OUT_SETTINGS;
 
   private lens: Lens = pitchLens(0, 'chromatic', 0);
   private nextClick = 0;
+  /** By itself or by a master: the view may still act as if it played. */
+  stoppedUnasked = false;
   /** Rows last exactly what they say: one track alone loops over its own beats, whole sixteenths or not. */
   private exact = false;
   private idleKit: KitId | null = null;
@@ -117,6 +121,11 @@ export class Transport {
   /** Beats since the playing pattern was entered; 0 while nothing plays. */
   get beat(): number {
     return this.place && !this.starting ? Math.max(this.place.from, this.clock.beatAt(this.now)) : 0;
+  }
+
+  /** Quarter notes played since the start, whatever has led from one to the next. */
+  get travelled(): number {
+    return this.place ? this.behind + this.place.played + this.span.from - this.place.from : 0;
   }
 
   get viewed(): PatternHead | null {
@@ -324,6 +333,7 @@ export class Transport {
 
   stop(): void {
     this.master.kept = 0;
+    this.stoppedUnasked = false;
     if (this.place) this.halt(this.now);
   }
 
@@ -346,10 +356,11 @@ export class Transport {
     this.queued = null;
     this.recorder.rest(frame);
     this.recorder.untouch(frame);
+    // Latches end first: an arpeggiator that runs on without its keys would keep theirs.
+    this.hands.stopped();
     this.sequencer.clearArps(false);
     this.notes.release(0, frame);
     this.sequencer.unload();
-    this.hands.stopped();
     this.metronome.silence();
     if (!this.starting) this.depart({ kind: 'stop', frame });
     this.master.located = null;
@@ -395,7 +406,7 @@ export class Transport {
 
   /** The view has forgotten all its fingers. That the kit is another one is in the document already. */
   handoverToKit(): void {
-    if (this.place) this.hands.releaseAll();
+    if (this.place || this.stoppedUnasked) this.hands.releaseAll();
   }
 
   // Moving on
@@ -504,12 +515,15 @@ export class Transport {
     else {
       const ended = place.row !== null;
       this.halt(moment);
+      this.stoppedUnasked = true;
       if (ended) this.pointer = null;
     }
     this.recorder.settle();
     if (!located || !this.place) return;
     const length = this.place.end - this.place.from;
+    const { travelled } = this;
     this.skip(this.place.row ? located.into : located.beats % length, moment);
+    this.behind += travelled - this.travelled;
   }
 
   private repeat(place: Place, moment: number): void {
@@ -541,6 +555,7 @@ export class Transport {
   /** All tracks start at the top, or where the row says. */
   private enter(pattern: PatternHead, row: SongRow | null, moment: number, passes = 0): void {
     const before = this.place;
+    this.behind = this.travelled;
     this.recorder.leave(moment);
     this.sequencer.leave(before && !before.row ? before.pattern : null, before ? this.span.from : 0);
     const entry = row?.id ?? pattern.id;

@@ -1,0 +1,52 @@
+/**
+ * A MIDI port to send to. What was handed to a port with a time cannot be taken back, so this remembers what is under way
+ * and what is still up there: the page can let go of it when nobody else is left to, or when the instrument returns.
+ */
+import { raisedBy } from '../../vocabulary';
+
+type Bytes = readonly number[];
+
+const START = 0xfa;
+const CLOCK = 0xf8;
+
+export class Instrument {
+  /** By what it is: when it was last moved, and what brings it to rest unless it is there. */
+  private readonly moved = new Map<string, { readonly at: number; readonly rest: Bytes | null }>();
+  /** Clocks that are still under way, by their time. */
+  private clocks: readonly number[] = [];
+  /** Those of a run that is over, which the instrument will count into the one that has begun. */
+  private counted = 0;
+  /** All that was handed over has left by then. */
+  quietAt = -1;
+
+  constructor(private readonly port: Pick<MIDIOutput, 'send'>) {}
+
+  /** Times in ms of the page's clock; what is due already goes at once. */
+  send(bytes: Bytes, due: number, now: number): void {
+    const raised = raisedBy(bytes);
+    let at = Math.max(due, now);
+    // An end may be sent in haste, and still comes behind its beginning.
+    if (raised) at = Math.max(at, (this.moved.get(raised.what)?.at ?? 0) + (raised.up ? 0 : 1));
+    if (bytes[0] === CLOCK && this.counted > 0) {
+      this.counted--;
+      return;
+    }
+    try {
+      this.port.send(bytes as number[], at > now ? at : undefined);
+    } catch {
+      // It has left this very moment. What it holds is still owed.
+      return;
+    }
+    this.quietAt = Math.max(this.quietAt, at);
+    if (raised) this.moved.set(raised.what, { at, rest: raised.up ? raised.rest : null });
+    if (bytes[0] === START) this.counted = this.clocks.filter((clock) => clock >= at).length;
+    if (bytes[0] === CLOCK) this.clocks = [...this.clocks.filter((clock) => clock > now), at];
+  }
+
+  /** Brings everything to rest, what is still to begin included. Answers whether there was anything. */
+  letGo(now: number): boolean {
+    const owed = [...this.moved.values()].flatMap(({ rest }) => (rest ? [rest] : []));
+    for (const rest of owed) this.send(rest, now, now);
+    return owed.length > 0;
+  }
+}

@@ -1,0 +1,37 @@
+/**
+ * What a MIDI message leaves behind on an instrument until another one takes it back: a key that is down, a bent pitch,
+ * pressure, a pedal. Whoever sends the first owes the second.
+ */
+export interface Raised {
+  /** Names it within its device. */
+  readonly what: string;
+  /** Whether the message raises it, or brings it back to rest. */
+  readonly up: boolean;
+  /** The message that brings it to rest. */
+  readonly rest: readonly number[];
+}
+
+/** Sustain, sostenuto and soft: a foot is on them or not. */
+const PEDALS: readonly number[] = [64, 66, 67];
+
+/** Null for all that stays as it is set. */
+export function raisedBy([status, first, second]: readonly number[]): Raised | null {
+  const channel = status & 0x0f;
+  switch (status >> 4) {
+    case 0x8:
+    case 0x9: {
+      const up = status >> 4 === 0x9 && second > 0;
+      return { what: `${channel} key ${first}`, up, rest: [0x80 | channel, first, 64] };
+    }
+    case 0xa:
+      return { what: `${channel} pressure ${first}`, up: second > 0, rest: [status, first, 0] };
+    case 0xb:
+      if (!PEDALS.includes(first)) return null;
+      return { what: `${channel} pedal ${first}`, up: second > 0, rest: [status, first, 0] };
+    case 0xd:
+      return { what: `${channel} pressure`, up: first > 0, rest: [status, 0] };
+    case 0xe:
+      return { what: `${channel} bend`, up: first !== 0 || second !== 64, rest: [status, 0, 64] };
+  }
+  return null;
+}
