@@ -56,6 +56,7 @@ export class SoundCore {
       step: 16,
       tuning: 440,
       solo: null,
+      patient: false,
       keys: new Set(),
     };
     this.letGo = 1 - exp(-1 / (LET_GO_SECONDS * rate));
@@ -101,11 +102,12 @@ export class SoundCore {
   }
 
   /**
-   * Lets only these tracks be heard, null for all. The others still choke them and drive their compressors, and cost
+   * For a render: lets only these tracks be heard, null for all. The others still choke them and drive their compressors, and cost
    * nothing where they do neither. `keys` are those that steps listen to, which no track's own settings tell.
    */
   solo(tracks: readonly number[] | null, keys: readonly number[]): void {
     this.stage.solo = tracks && new Set(tracks);
+    this.stage.patient = true;
     this.stage.keys = new Set(keys);
     for (const deck of this.decks) deck.route();
   }

@@ -102,8 +102,7 @@ export class Deck {
       return same && !whole ? [] : [{ number: numbers[place], pad, place, whole }];
     });
     if (relisted) for (const { track } of this.seats) track.resolveSounds();
-    // Who is needed beside a solo is only known once all are there.
-    if (this.stage.solo !== null) while (this.arrivals.length > 0) this.settle(this.arrivals.shift() as Arrival);
+    if (this.stage.patient) while (this.arrivals.length > 0) this.settle(this.arrivals.shift() as Arrival);
     this.route();
   }
 
@@ -120,6 +119,7 @@ export class Deck {
       this.byNumber.set(number, seat);
       this.seats.push(seat);
       this.giveLanes(seat);
+      seat.track.dials.leap(this.pulse.frame);
     }
     this.seats.sort((one, other) => one.place - other.place);
     for (const { track } of this.seats) track.key = this.byNumber.get(track.program.key)?.track ?? null;

@@ -166,9 +166,9 @@ export class Dials {
 
   private readonly isInHand = (slot: number) => this.now - this.previewedAt[slot] < HAND_SECONDS * this.rate;
 
-  /** Whether a note that begins at `frame` may find something on its way that must be there by then. */
-  isLate(frame: number): boolean {
-    return frame < this.leapt;
+  /** Whether a note that begins now may find something on its way that must be there already. */
+  isLate({ frame, playing }: Pulse): boolean {
+    return frame < this.leapt || playing !== this.playing;
   }
 
   arrive(): void {

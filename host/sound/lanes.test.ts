@@ -66,6 +66,12 @@ describe('the attack of a note has what its lane asks for there', () => {
     expect(loudest(played(player, 480), 64)).toBeLessThan(0.001);
   });
 
+  test('on the last track of a kit that was loaded just now', () => {
+    const pads = { pad1: {}, pad2: {}, pad3: {}, pad4: HIT };
+    const tracks = { pad4: { cells: beats, lanes: [lane('gain', points([0, 0]))] } };
+    expect(loudest(played(live(project({ kits: { kit1: pads }, patterns: [{ tracks }] })), BEAT))).toBe(0);
+  });
+
   test.each([
     ['a slope that turns', points([0, 0], [0.999, 0.5]), 4, [0, 0.125, 0.25, 0.375, 0]],
     ['jumps inside', points([0, 0.5], [0.25, 0.5], [0.25, 0.1], [0.5, 0.1], [0.5, 0.4]), 4, [0.5, 0.1, 0.4, 0.4, 0.5]],

@@ -78,6 +78,7 @@ export function renderSolo(
     step: STEP,
     tuning: project.info.baseTuning,
     solo: null,
+    patient: true,
     keys: new Set(),
   };
   const beatsPerFrame = tempo / 60 / rate;

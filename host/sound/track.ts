@@ -42,6 +42,8 @@ export interface Stage {
   tuning: number;
   /** The only tracks to be heard, null for all. */
   solo: ReadonlySet<number> | null;
+  /** A render takes all tracks of a kit over at once, so that what swings by itself begins alike in the mix and in a stem. */
+  patient: boolean;
   /** Tracks to be rendered beside those, because steps listen to them. */
   keys: ReadonlySet<number>;
 }
@@ -323,7 +325,7 @@ export class Track {
   /** A note begins on this very frame. */
   arrive(): void {
     const { dials, pulse } = this;
-    if (!dials.isLate(pulse.frame)) return;
+    if (!dials.isLate(pulse)) return;
     this.control(0);
     dials.arrive();
     this.control(0);
