@@ -79,7 +79,7 @@ const WALK = {
     await window.see('.fb-upload');
     await window.choose('input[type=file]', file);
     await window.press('.fb-row', 'Uploaded');
-    await window.run(() => Object.assign(globalThis, { left: true }));
+    await window.run(() => void Object.assign(globalThis, { left: true }));
     await window.press('.fb-foot button', 'Load');
     await until('the project', () => window.run(() => !('left' in globalThis)).catch(() => false));
     await window.see(READY);
