@@ -517,6 +517,19 @@ describe('clipboards', () => {
     expect(filled(bench, to)).toEqual(cells);
   });
 
+  it.each<[string, Fields, number, number[]]>([
+    ['copied alone', { start: 4, count: null }, 14, [0, 1, 8, 14]],
+    ['copied with cells around it', { start: 3, count: 7 }, 13, [0, 1, 8, 14]],
+    ['whose head goes round the end', { start: 3, count: 7 }, 15, [0, 8]],
+  ])('a long note wipes what it covers and nothing at the other end of the track: %s', (_, copied, start, cells) => {
+    const bench = withSteps([], [0, 1, 8, 15]);
+    const [from, to] = bench.tracks;
+    bench.cell('createStep', { step: 4, span: 6, velocity: 0.8 }, from);
+    bench.cell('copyStepRun', copied, from);
+    bench.cell('pasteStepRun', { start }, to);
+    expect(filled(bench, to)).toEqual(cells);
+  });
+
   it('a page is cleared for itself', () => {
     const bench = withSteps([1, 7, 8, 15]);
     bench.cell('clearTrackSteps', { start: 0, count: 8 });

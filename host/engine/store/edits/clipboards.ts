@@ -40,10 +40,16 @@ function cut(step: Step, room: number): Step {
 function laidRun(part: Part, run: readonly (Step | null)[], start: number, ids: Ids): StepList {
   const steps = [...cellsInPlay(part), ...part.steps.slice(part.timing.steps)];
   const length = Math.min(run.length, part.timing.steps);
+  /** The cells that the newest entry had in the run and has lost at the track's end. */
+  let lost = { from: 0, to: 0 };
   for (let at = 0; at < length; at++) {
     const place = (start + at) % part.timing.steps;
     const step = run[at];
-    steps[place] = step && freshStep(cut(step, Math.min(length - at, part.timing.steps - place)), ids);
+    if (step) {
+      const room = Math.min(length - at, part.timing.steps - place);
+      steps[place] = freshStep(cut(step, room), ids);
+      lost = { from: at + room, to: at + (step.span ?? 1) };
+    } else if (at < lost.from || at >= lost.to) steps[place] = null;
   }
   return steps;
 }
