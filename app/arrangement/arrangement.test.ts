@@ -65,7 +65,11 @@ test.each([
   expect(asked).toEqual(question === null ? [] : [question]);
 });
 
-test('a pattern is asked about by its own name, wherever it has moved meanwhile', async () => {
+test.each([
+  [[{}], ['pat2'], 'content'],
+  [[{}], ['pat2', 'pat1'], 'content and song entries, which go too'],
+  [[], ['pat1'], 'song entries, which go too'],
+])('a pattern is asked about by its own name, wherever it has moved meanwhile', async (steps, song, lost) => {
   let order = ['pat1', 'pat2'];
   const asked: string[] = [];
   const view = viewOf({
@@ -74,14 +78,15 @@ test('a pattern is asked about by its own name, wherever it has moved meanwhile'
     engine: {
       content: async () => {
         order = ['pat2', 'pat1'];
-        return { steps: [{}], lanes: [] };
+        return { steps, lanes: [] };
       },
     },
+    songArrangement: song.map((pattern) => ({ pattern })),
     _openConfirmDialog: async (_title: string, message: string) => {
       asked.push(message);
       return false;
     },
   });
   await AppPatterns.prototype._confirmDeletePattern.call(view, 'pat1');
-  expect(asked).toEqual(['Song pat1 has content. Delete anyway?']);
+  expect(asked).toEqual([`Song pat1 has ${lost}. Delete anyway?`]);
 });
