@@ -1,6 +1,7 @@
 // Tools for one track: its level brought to that of all others, its steps turned, its notes moved.
 
 import { type PatternId, padParamValue, type TrackId } from '../../vocabulary';
+import type { VoiceLevel } from '../engine/actions/store';
 import { installMixin, type PelmatraApp } from '../shell/app';
 
 export class AppTrackTools {
@@ -12,8 +13,9 @@ export class AppTrackTools {
     }
     // A drag that has just ended would be measured as it began, and then overwrite the new Level.
     this._flushPendingKitParam();
-    const level = await this.engine.measureVoiceLevel(track);
-    if (!level?.ok) {
+    const level = await this._measureVoiceLevel(track);
+    if (!level) return;
+    if (!level.ok) {
       this._alertFileError('Could not measure this voice', level);
       return;
     }
@@ -33,6 +35,23 @@ export class AppTrackTools {
       'Normalize level',
       `Level ${before.toFixed(2)} → ${suggestedGain.toFixed(2)} (${measured})`,
     );
+  }
+
+  /** Null when the player would not wait for it: no answer comes over what is done instead. */
+  _measureVoiceLevel(this: PelmatraApp, track: TrackId): Promise<VoiceLevel | null> {
+    const measured = this.engine.measureVoiceLevel(track);
+    return this._openDialog<VoiceLevel | null>({
+      title: 'Normalize level',
+      message: 'Measuring…',
+      body: (_box, close) => {
+        measured.then(close, (error) => {
+          close(null);
+          throw error;
+        });
+      },
+      buttons: [{ label: 'Cancel', value: null }],
+      cancel: null,
+    });
   }
 
   async _shiftTrackStepsDialog(this: PelmatraApp, pattern: PatternId, track: TrackId): Promise<void> {

@@ -3,6 +3,7 @@ import type { Locator, Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import type { PelmatraApp } from '../../app/shell/app';
 import { type OpenOptions, openApp } from '../app';
+import { openGrid } from '../grid';
 import { middleOf, touch } from '../touch';
 
 declare const app: PelmatraApp;
@@ -352,6 +353,26 @@ test('a level is measured as the last drag left it, and one undo brings that bac
   await expect.poll(level).toBeCloseTo(said, 2);
   await page.tap('#undo-btn');
   await expect.poll(level).toBeCloseTo(0.05);
+  expect(errors).toEqual([]);
+});
+
+test('a level that is still being measured says so, and called off it comes over nothing', async () => {
+  const { page, fingers, errors, late } = await openGrid('phone', 16);
+  const said = () => page.locator('.knob-dialog-msg').allTextContents();
+  const found = await page.evaluate(() => app._padParams(0).gain);
+  await late(600);
+  for (const waits of [false, true]) {
+    await page.evaluate(() => void app._normalizeVoiceLevel(app._trackIdAt(0)!));
+    await expect.poll(said).toEqual(['Measuring…']);
+    if (!waits) await fingers.tap(page.locator('.knob-dialog-btn:text-is("Cancel")'));
+  }
+  // The second answer follows the first.
+  await expect.poll(said).toEqual([expect.stringMatching(/^Level /)]);
+  await late(0);
+  await expect.poll(() => page.evaluate(() => app._snap('history')!.undoDepth)).toBe(1);
+  await fingers.tap(page.locator('.knob-dialog-ok'));
+  await fingers.tap(page.locator('#undo-btn'));
+  await expect.poll(() => page.evaluate(() => app._padParams(0).gain)).toBe(found);
   expect(errors).toEqual([]);
 });
 
