@@ -74,6 +74,13 @@ export class AppVoiceGraph {
   /** Another track is selected: its sound, on the first note that the pattern plays of it. */
   _graphFollowTrack(this: PelmatraApp): void {
     if (!this._graphOpen) return;
+    if (!this._selTrack) {
+      // A kit without tracks has no voice to draw, and its "+ Add" lies underneath.
+      this._afterStoreReconcile(() => {
+        if (!this._selTrack) this._closeVoiceGraph();
+      });
+      return;
+    }
     this._dropGraphPictures();
     const steps = this._patOf(this._curSlot, this._selTrackAt)?.steps ?? [];
     this._graphNote = steps.find((step) => step?.notes.length)?.notes[0].noteNum ?? DEFAULT_NOTE;

@@ -4,6 +4,7 @@ import { expect, test } from 'vitest';
 import type { PelmatraApp } from '../../app/shell/app';
 import { ProjectStore } from '../../host/engine/store/store';
 import { Player, RENDER_SEED } from '../../host/sound/player';
+import { openGrid } from '../grid';
 import { openSynth, steadiness } from '../synth';
 import { middleOf } from '../touch';
 
@@ -93,6 +94,23 @@ test('a knob is recorded into its lane, and the lane plays it back', async () =>
   expect((await lane(page))!.target).toBe('gain');
   await page.waitForSelector('.knob-lane-locked:has(.knob-label:text-is("Level"))');
   await expect.poll(() => steadiness(page)).toBeLessThan(0.5);
+  expect(errors).toEqual([]);
+});
+
+test.each([
+  ['a new project', () => app._newProject()],
+  ['a pattern on a new kit', () => app._addPattern({ name: 'Empty', kit: 'new' })],
+])('the voice graph closes over %s, which has no track to draw', async (_, begin) => {
+  const { page, fingers, errors, late } = await openGrid('landscape', 16);
+  await fingers.tap(page.locator('.seq-pad-btn[data-pad="0"]'));
+  await fingers.tap(page.locator('#sidebar .sb-tab-btn:text-is("Synth")'));
+  await fingers.tap(page.locator('#sidebar button:text-is("Graph")'));
+  await page.waitForSelector('.graph-main-wrap .voice-graph-svg path');
+  await late(150);
+  await page.evaluate(begin);
+  await page.waitForSelector('.graph-main-wrap', { state: 'detached' });
+  await fingers.tap(page.locator('.seq-add-btn'));
+  await page.waitForSelector('.knob-dialog-overlay');
   expect(errors).toEqual([]);
 });
 
