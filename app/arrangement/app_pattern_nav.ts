@@ -1,6 +1,6 @@
 // Which pattern is on the screen, and what picking one asks of the transport, which plays a pattern of its own.
 
-import type { PatternId } from '../../vocabulary';
+import type { PatternId, TrackId } from '../../vocabulary';
 import { installMixin, type PelmatraApp } from '../shell/app';
 import type { ShownKit } from '../store/views';
 import { byId, createEl, type SelectButton } from '../ui';
@@ -58,6 +58,16 @@ export class AppPatternNav {
     this._refreshKitBar();
     this._refreshPatternSelect();
     this._showPatternSidebar(sidebar);
+  }
+
+  /** Back to the track that a menu was opened over, where the song has gone on since. False when its pattern is gone. */
+  _showTrackIn(this: PelmatraApp, pattern: PatternId | null, track: TrackId): boolean {
+    if (pattern === this._viewPattern) return true;
+    const pos = this._patternPos(pattern);
+    if (pos < 0) return false;
+    this._navigateToSlot(pos);
+    this._selectPad(track);
+    return true;
   }
 
   /**

@@ -7,7 +7,7 @@ import type { Location } from '../files/file_store';
 import { SAMPLE_EXTS } from '../samples/sample_words';
 import { installMixin, type PelmatraApp } from '../shell/app';
 import { FILE_PRESETS } from '../shell/file_kinds';
-import { createEl } from '../ui';
+import { byId, createEl } from '../ui';
 import { type RandomizeForm, soundForm, stepsForm } from './randomize_form';
 import { NO_ROLL, type Position, RollControls } from './randomize_rolls';
 import { randomizeSeed, randomizeSticky } from './randomize_settings';
@@ -42,8 +42,17 @@ type Candidates = (which: string) => Promise<readonly TableFile[]>;
 const isSound = (name: string) => SAMPLE_EXTS.some((ext) => name.toLowerCase().endsWith(ext));
 
 export class AppRandomize {
-  _randomizeStepsDialog(this: PelmatraApp, pattern: PatternId, track: TrackId): Promise<void> {
-    return this._randomizeDialog({
+  async _randomizeStepsDialog(this: PelmatraApp, pattern: PatternId, track: TrackId): Promise<void> {
+    if (!this._showTrackIn(pattern, track)) {
+      this._emitMissed('randomize', 'pattern', pattern);
+      return;
+    }
+    const drawer = this._drawerOpen();
+    if (drawer) this._closeSidebar();
+    byId('steps-area')
+      ?.querySelector(`[data-track="${track}"]`)
+      ?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+    await this._randomizeDialog({
       title: 'Randomize steps',
       track,
       pattern,
@@ -55,6 +64,7 @@ export class AppRandomize {
         this._scheduleStepsAreaRender();
       },
     });
+    if (drawer) this._openSidebar();
   }
 
   _randomizeSoundDialog(this: PelmatraApp, track: TrackId): Promise<void> {
@@ -93,8 +103,13 @@ export class AppRandomize {
     return soundForm(host, characters as readonly string[], settings?.character);
   }
 
-  /** Resolves once the dialog has gone and the view shows what was kept. */
-  async _randomizeDialog(this: PelmatraApp, spec: RandomizeSpec): Promise<void> {
+  /** Resolves once the dialog has gone. What is rolled stays in sight, wherever the song goes meanwhile. */
+  _randomizeDialog(this: PelmatraApp, spec: RandomizeSpec): Promise<void> {
+    const letGo = this._holdViewForBrowser();
+    return this._rollInDialog(spec).finally(letGo);
+  }
+
+  async _rollInDialog(this: PelmatraApp, spec: RandomizeSpec): Promise<void> {
     const { title, track, sticky, modes, refresh } = spec;
     const kinds = Object.keys(sticky) as RandomKind[];
     const defaults: Record<string, RandomAnswer> = {};
@@ -113,7 +128,7 @@ export class AppRandomize {
     const keep = await this._openDialog<boolean>({
       title,
       body: (box, close) => {
-        box.classList.add('rnd-box');
+        box.classList.add('rnd-box', `rnd-${spec.pattern ? 'steps' : 'sound'}`);
         const form = spec.form(createEl('div', { class: 'rnd-rows' }, box), defaults);
         // The one that is shown comes last, and the others have filled their own controls.
         for (const kind of [...kinds.filter((other) => other !== opening), opening]) {

@@ -38,16 +38,11 @@ export class AppVoiceFiles {
 
   /** The engine auditions on the kit on screen, so the browser opens over the menu's own pattern. */
   async _loadVoiceOnto(this: PelmatraApp, pattern: PatternId | null, track: TrackId, done?: () => void): Promise<void> {
-    if (pattern !== this._viewPattern) {
-      const pos = this._patternPos(pattern);
-      if (pos < 0) {
-        this._emitMissed('previewVoice', 'pattern', pattern);
-        return;
-      }
-      this._navigateToSlot(pos);
-      // The menu hangs on the sound's tab, and the steps that would choose it may not be here yet.
-      this._padSidebarTabByTrack.set(track, 'voice');
-      this._selectPad(track);
+    // The menu hangs on the sound's tab, and the steps that would choose it may not be here yet.
+    if (pattern !== this._viewPattern) this._padSidebarTabByTrack.set(track, 'voice');
+    if (!this._showTrackIn(pattern, track)) {
+      this._emitMissed('previewVoice', 'pattern', pattern);
+      return;
     }
     if (this._viewedPos(track) === null) {
       this._emitMissed('previewVoice', 'track', track);

@@ -119,7 +119,7 @@ export class AppShell {
   }
 
   /**
-   * Keeps the view on what an opening voice browser was opened over, until the release that this answers. Browsers may
+   * Keeps the view on what an opening voice browser, or a dialog that rolls, was opened over, until the release that this answers. Browsers may
    * overlap: the last one to close lets the view go.
    */
   _holdViewForBrowser(this: PelmatraApp): () => void {

@@ -176,3 +176,48 @@ test('the ends of the range follow each other, and Mode leaves the sections as t
   ]);
   expect(errors).toEqual([]);
 });
+
+test('while the song goes on, what is rolled stays in sight, and the grid beside the dialog shows it', async () => {
+  const { page, errors } = await openApp({ size: 'phone' });
+  await page.waitForSelector('#steps-area:not(.steps-area-pending) .seq-pad-row');
+  const [first, second] = await page.evaluate(async () => {
+    const bass = app._trackIdAt(6)!;
+    const slot = app._viewPattern!;
+    const send = (edit: object) => new Promise((done) => app.engine.applyEdit(JSON.stringify(edit), done));
+    await send({ op: 'addSongPattern', name: 'Other', cloneFrom: slot });
+    const { slots } = app._snapMeta();
+    await app._refreshed();
+    const next = app._snapMeta().slots.find(({ id }) => !slots.some((known) => known.id === id))!.id;
+    for (const [from, to] of [
+      [slot, next],
+      [next, next],
+    ]) {
+      await send({ op: 'setSlotPatternBeats', slot: from, beats: 4 });
+      await send({ op: 'setSlotChainMode', slot: from, mode: 'chain' });
+      await send({ op: 'setSlotChainNext', slot: from, next: to });
+    }
+    app._navigateToSlot(app._patternPos(slot));
+    app._selectPad(bass);
+    app._openSidebar();
+    return [slot, next];
+  });
+  await page.tap('#play-btn');
+  await openRolls(page, 'Steps');
+  const notes = () => page.locator('.seq-step.active[data-pad="6"]').allTextContents();
+  await page.waitForFunction((pattern) => app._playingPattern === pattern, second);
+  const before = await notes();
+  await page.tap('.rnd-roll');
+  await stands(page, '1 / 1');
+  expect(await page.evaluate(() => app._viewPattern)).toBe(first);
+  await expect.poll(notes).not.toEqual(before);
+  const covered = await page.evaluate(() => {
+    const dialog = document.querySelector('.rnd-box')!.getBoundingClientRect();
+    const cells = [...document.querySelectorAll('.seq-step[data-pad="6"]')].map((cell) => cell.getBoundingClientRect());
+    return cells.filter(({ top, bottom, right }) => bottom > dialog.top || top < 0 || right > innerWidth + 1).length;
+  });
+  expect(covered).toBe(0);
+  await page.tap('.knob-dialog-ok');
+  // Then the view may go along again.
+  await page.waitForFunction((pattern) => app._viewPattern === pattern, second);
+  expect(errors).toEqual([]);
+});
