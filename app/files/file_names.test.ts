@@ -28,6 +28,7 @@ test('folders come first, numbers count, and names that read alike keep one orde
 test.each([
   ['Kick.WAV', '.wav', 'Kick'],
   ['808.kit sounds.wav', '.wav', '808.kit sounds'],
+  ['.wav', '.wav', '.wav'],
   ['a.b.c', ['.x', '.y'], 'a'],
   ['a.b.c', '', 'a'],
 ])('%s is shown among %j as %s', (name, ext, shown) => expect(displayName(name, ext)).toBe(shown));

@@ -82,5 +82,6 @@ export function extOf(name: string, ext: Extensions): string | null {
 /** A file's name as its row shows it. Folders keep theirs whole. */
 export function displayName(name: string, ext: Extensions): string {
   const known = extOf(name, ext);
-  return known ? name.slice(0, -known.length) : beforeDot(name);
+  // One that is an ending alone has no other name.
+  return known ? name.slice(0, -known.length) || name : beforeDot(name);
 }

@@ -205,17 +205,26 @@ test('a file that nothing here could use, or that has gone since, is not kept an
   await page.evaluate(() => {
     document.body.insertAdjacentHTML('beforeend', '<input type="file" id="gone">');
   });
+  const keep = () =>
+    page.evaluate(async () => {
+      const [file] = document.querySelector<HTMLInputElement>('#gone')!.files!;
+      const [, root] = await app._fileStore.listRoots();
+      const cancel = async () => 'cancel' as const;
+      return app._fileStore.saveFile(root, '', file, cancel, '', () => true);
+    });
   await writeFile(path, 'RIFF');
   await page.setInputFiles('#gone', path);
   await rm(path);
-  const kept = await page.evaluate(async () => {
-    const [file] = document.querySelector<HTMLInputElement>('#gone')!.files!;
-    const [, root] = await app._fileStore.listRoots();
-    const cancel = async () => 'cancel' as const;
-    return app._fileStore.saveFile(root, '', file, cancel, '', () => true);
-  });
-  expect(kept).toMatchObject({ ok: false, message: expect.stringMatching(/^Could not read "Gone.wav": ./) });
+  expect(await keep()).toMatchObject({ ok: false, message: expect.stringMatching(/^Could not read "Gone.wav": ./) });
   expect(await names(page)).toEqual([]);
+
+  // What becomes of the device's own file later is no matter.
+  await writeFile(path, 'RIFF');
+  await page.setInputFiles('#gone', path);
+  expect(await keep()).toMatchObject({ ok: true });
+  await rm(path);
+  const read = await page.evaluate(() => files.treeReadBytes('browser', '', 'Gone.wav'));
+  expect(read).toMatchObject({ ok: true, bytes: { 0: 82, 3: 70 } });
 });
 
 test('where the storage takes no Blobs and does not say how large it is, files and sounds are kept all the same', async () => {

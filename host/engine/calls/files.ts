@@ -9,6 +9,9 @@ import { openPreset } from '../files/presets';
 
 const ROOT = { uri: 'browser', label: 'This browser' };
 
+/** Bytes that are copied at once: in a private window a Blob goes on pointing at the device's own file. */
+const SHORT = 2 ** 23;
+
 /** What the page knows better than a worker. */
 export interface Surroundings {
   /** Address of the page: what comes with the app lies beside it. */
@@ -78,12 +81,13 @@ export function fileStoreActions(
     treeFillFd: (uri: string, folder: string, name: string, staged: string, content: Blob) => {
       if (!(content instanceof Blob)) throw new Fault('There is nothing to write');
       return at(uri, async (store) => {
+        const isShort = content.size < SHORT;
         // One that has gone or changed since it was chosen: the storage would only say that something failed.
-        const probe = content.size > 0 ? content.slice(0, 1) : content;
-        await probe.arrayBuffer().catch(({ message }) => {
+        const read = await (isShort ? content : content.slice(0, 1)).arrayBuffer().catch(({ message }) => {
           throw new FileTrouble('IO', `Could not read "${name}": ${message}`);
         });
-        await store.fill(placeOf(textOf(folder), textOf(name)), textOf(staged), content);
+        const kept = isShort ? new Blob([read]) : content;
+        await store.fill(placeOf(textOf(folder), textOf(name)), textOf(staged), kept);
       });
     },
     treeCommitFd: on((store, folder, name, staged) => store.commit(placeOf(folder, name), staged)),
