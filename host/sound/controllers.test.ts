@@ -97,3 +97,40 @@ test('a lane that jumps with a note has moved the instrument before it begins', 
     expect(turned?.frame).toBeLessThanOrEqual(RATE / 2);
   }
 });
+
+test.each([0, 1, 3, 10])(
+  'each first note finds the lanes of its pattern, %i blocks after the stream began',
+  (blocks) => {
+    const flat = (v: number) => ({
+      ...{ id: 'lane1' as const, target: 'cc:74', stepCount: 16, lengthBeats: 4, snapToSteps: false },
+      points: [{ t: 0, v, b: 0 }],
+    });
+    const track = (v: number) => ({ pad1: { cells: cells(16, { 0: step([60]) }), lanes: [flat(v)] } });
+    const chain = { chainMode: 'chain', chainNext: 'pat2', patternBeats: 1 } as const;
+    const patterns = [
+      { ...chain, tracks: track(0) },
+      { bpm: 97, tracks: track(1) },
+    ];
+    const player = new Player(RATE, 1, 2);
+    player.goOutside();
+    player.stage(project({ kits: { kit1: { pad1: { padType: 'midi' } } }, patterns }), 1);
+    const block = new Float32Array(128);
+    for (let n = 0; n < blocks; n++) player.render(block, block, 128);
+    player.command(1, ['transportPlay', 0, false]);
+    let last = -1;
+    const found: number[] = [];
+    const events: MidiOut[] = [];
+    for (let at = 0; at < RATE; at += 128) {
+      player.render(block, block, 128);
+      events.push(...(player.report()?.midi ?? []));
+    }
+    // As they leave: notes wait for their frame.
+    for (const event of events
+      .map((one, n) => [one, n] as const)
+      .sort(([a, n], [b, m]) => a.frame - b.frame || n - m)) {
+      if (event[0].kind === 'control') last = event[0].value;
+      if (event[0].kind === 'noteOn') found.push(last);
+    }
+    expect(found).toEqual([0, 127]);
+  },
+);

@@ -7,12 +7,15 @@ import type { SoundCore } from './core';
 import { controllerTarget, type TrackProgram, trackProgram } from './program';
 import { controllerMax, SLOT_COUNT } from './slots';
 import type { MidiOut } from './transport/notes';
-import type { Transport } from './transport/transport';
+import type { Transport, Turn } from './transport/transport';
+import { BLOCK } from './voice/buffers';
 
 const NO_LANES: readonly Lane[] = [];
 
 export class Controllers {
   private next = 0;
+  /** Runs of the transport that have been seen. */
+  private plays = 0;
   /** Values last sent, by track and controller. */
   private readonly sent = new Map<TrackId, Map<number, number>>();
 
@@ -25,7 +28,9 @@ export class Controllers {
   run(out: MidiOut[]): void {
     const { transport } = this;
     const { project, now, rate, midiOut } = transport;
-    if (now < this.next || !project) return;
+    // The first note does not wait.
+    if (!project || (now < this.next && transport.plays === this.plays)) return;
+    this.plays = transport.plays;
     this.next = now + rate / midiOut.controlRate;
     const pattern = transport.playingPattern ?? transport.viewed;
     const kit = pattern && project.kits[pattern.kitId];
@@ -34,7 +39,9 @@ export class Controllers {
       const pad = kit.pads[kit.order[place]];
       if (pad.params.padType !== 'midi') continue;
       const program = trackProgram(pad, place);
-      const lanes = transport.playing ? (project.lanes[pattern.id]?.[pad.id] ?? NO_LANES) : NO_LANES;
+      const lanes = transport.playing
+        ? (project.lanes[this.turn()?.pattern ?? pattern.id]?.[pad.id] ?? NO_LANES)
+        : NO_LANES;
       this.runTrack(pad.id, program, lanes, out);
     }
     for (const track of this.sent.keys()) if (!isIn(project, track)) this.sent.delete(track);
@@ -55,12 +62,20 @@ export class Controllers {
     for (const [control, exact] of values) {
       const value = Math.floor(exact + 0.5);
       if (sent.get(control) !== value) {
-        out.push({ kind: 'control', frame: this.transport.now, track, control, value });
+        const note = out.findIndex(({ kind }) => kind === 'noteOn');
+        const frame = Math.max(0, this.transport.now - BLOCK);
+        out.splice(note < 0 ? out.length : note, 0, { kind: 'control', frame, track, control, value });
       }
       sent.set(control, value);
     }
     if (awake) this.sent.set(track, sent);
     else this.sent.delete(track);
+  }
+
+  /** The change of pattern that comes before the next message, if any. */
+  private turn(): Turn | null {
+    const { turn } = this.transport;
+    return turn && turn.frame <= this.next + BLOCK ? turn : null;
   }
 
   /** While stopped only notes move anything that is heard, and a tail behind the last one. */
@@ -73,8 +88,9 @@ export class Controllers {
   /** The next message comes too late for a note that begins before it, so this one says what will be asked for by then. */
   private moved(track: TrackId, program: TrackProgram, lanes: readonly Lane[]): Map<number, number> {
     const values = new Map<number, number>();
-    const { beat, clock } = this.transport;
-    const ahead = this.next - this.transport.now;
+    const { beat, clock, now, recorder } = this.transport;
+    const turn = this.turn();
+    const reached = turn ? turn.beat : beat + (this.next - now) / clock.framesPerBeat;
     for (const slot of program.mods.routeSlots) {
       if (slot < SLOT_COUNT) continue;
       const control = program.controllers[slot - SLOT_COUNT];
@@ -83,12 +99,10 @@ export class Controllers {
     for (const { target, points, lengthBeats } of lanes) {
       const control = controllerTarget(target);
       if (control === 0 || values.has(control) || points.length === 0) continue;
-      if (program.controllers.includes(control))
-        values.set(control, this.core.value(program.track, control, this.next));
-      else if (!this.transport.recorder.isTouched(track, control)) {
-        const turn = (beat + ahead / clock.framesPerBeat) / lengthBeats;
-        values.set(control, (curveValueAt(points, turn - Math.floor(turn)) ?? 0.5) * controllerMax(control));
-      }
+      if (!recorder.isTouched(track, control)) {
+        const place = reached / lengthBeats;
+        values.set(control, (curveValueAt(points, place - Math.floor(place)) ?? 0.5) * controllerMax(control));
+      } else if (program.controllers.includes(control)) values.set(control, this.core.value(program.track, control));
     }
     return values;
   }

@@ -40,6 +40,13 @@ export interface Pass {
   readonly bpm: number;
 }
 
+/** Where the music will go on. */
+export interface Turn {
+  readonly frame: number;
+  readonly beat: number;
+  readonly pattern: PatternId;
+}
+
 export class Transport {
   readonly clock: Clock;
   readonly outlet: Outlet;
@@ -77,6 +84,8 @@ export class Transport {
   readonly entries = new Map<string, number>();
   /** Runs begun so far. */
   plays = 0;
+  /** The jump that lies just ahead, if any. */
+  turn: Turn | null = null;
   /** Quarter notes of this run in the patterns and rows that it has left. */
   behind = 0;
   midiOut: MidiOutSettings = MIDI_OUT_SETTINGS;
@@ -222,6 +231,7 @@ export class Transport {
   /** Tells the core where the lanes and everything in step with the music are. */
   private tell(frame: number): void {
     const place = this.place;
+    this.turn = null;
     if (!place || this.starting) return;
     const beat = Math.max(place.from, this.clock.beatAt(frame));
     const kit = idToWire(place.pattern.kitId);
@@ -366,6 +376,7 @@ export class Transport {
     this.master.located = null;
     this.sink.post(frame, EVENT.position, idToWire(place.pattern.kitId), 0, this.clock.bpm, 0, 0, 0, null);
     this.place = null;
+    this.turn = null;
     this.idleKit = null;
     this.moves++;
     this.idle();
@@ -446,7 +457,8 @@ export class Transport {
     const beat = goesOn ? place.nextFrom : new Place(pattern, row, 0, 0, 0, this.exact).from;
     if (goesOn && beat === place.end) return;
     const frame = frameOf(moment);
-    const frames = frameOf(this.clock.frameAt(place.end)) - frame;
+    this.turn = { frame: frameOf(this.clock.frameAt(place.end)), beat, pattern: pattern.id };
+    const frames = this.turn.frame - frame;
     const lanes = this.project?.lanes[pattern.id] ?? null;
     this.sink.post(frame, EVENT.turn, idToWire(pattern.kitId), frames, beat, 0, 0, 0, lanes);
   }
