@@ -1,0 +1,237 @@
+/**
+ * Two quick taps where one was meant: whatever the first opens, closes or puts in its place, the second means nothing to it.
+ * The walk finds what there is to tap by itself, screen by screen. The setting WALK makes it try every control, and not one
+ * of each kind.
+ */
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import type { PelmatraApp } from '../../app/shell/app';
+import { openApp } from '../app';
+import { touch } from '../touch';
+
+declare const app: PelmatraApp;
+declare const walk: ReturnType<typeof walker>;
+
+interface Spot {
+  readonly key: string;
+  readonly kind: string;
+  readonly x: number;
+  readonly y: number;
+}
+
+/** Runs in the page: what can be tapped there, and what there is to be seen. */
+function walker() {
+  const overlays = '.knob-dialog-overlay, .fb-overlay';
+  const tappable =
+    'button, select-button, a[href^="#"], .sb-hdr-toggle, .fb-row, .manage-row, .song-cue-mark, #sidebar-handle, ' +
+    `.env-curve-preview, .sample-wave-preview, .sb-name-hdr, ${overlays}`;
+  // They leave the page, ask the machine for something, or are the same for every file and pattern.
+  const never = 'a[href^=http], a[href^=mailto], .app-menu-quit, .fb-get, .fb-upload, :disabled, [disabled]';
+  const neverSays = /quit|factory|upload|download|full ?screen|restart|bluetooth|send|share|undo|redo/i;
+  const top = () => [...document.querySelectorAll(overlays)].at(-1);
+  const shown = (selector: string) => document.querySelector(selector)?.checkVisibility() === true;
+  const words = (el: Element) =>
+    (el.getAttribute('aria-label') || el.getAttribute('title') || el.textContent?.trim() || el.id).slice(0, 30);
+
+  /** The screen in a few words. */
+  const screen = () => {
+    const dialog = top();
+    const { activeView, sidebarMode, portraitMode } = app;
+    const tab = document.querySelector('.sb-tab.active')?.textContent ?? '';
+    const panel = !portraitMode || document.body.classList.contains('sidebar-open') ? `${sidebarMode} ${tab}` : '';
+    const surface = document.querySelector('.auto-main-wrap, .sample-sheet')?.className ?? '';
+    const title = dialog ? `${dialog.id} ${dialog.querySelector('.knob-dialog-title')?.textContent}` : '';
+    const depth = document.querySelectorAll(overlays).length;
+    return [activeView, panel, surface, shown('#app-menu') ? 'menu' : '', title, depth].join(' | ');
+  };
+
+  const controls = () => {
+    const within = top() ?? (shown('#app-menu') ? document.getElementById('app-menu')! : document.body);
+    const found = [...within.querySelectorAll<HTMLElement>(tappable), ...(top() ? [top() as HTMLElement] : [])];
+    const seen = new Map<string, number>();
+    return found.flatMap((el) => {
+      if (!el.checkVisibility() || el.matches(never) || neverSays.test(words(el)) || el.closest('[inert]')) return [];
+      const look = `${el.localName}.${el.classList[0] ?? ''}`;
+      const name = `${look} ${el === top() ? 'backdrop' : words(el)}`;
+      const nth = seen.get(name) ?? 0;
+      seen.set(name, nth + 1);
+      const alike = el === top() || el.matches('select-button, .fb-row, .manage-row, #select-dialog .sel-dialog-opt');
+      return [{ el, kind: alike ? look : name, key: `${name} ${nth}` }];
+    });
+  };
+
+  /** Where a finger meets it, if it can. */
+  const place = (el: HTMLElement) => {
+    if (el === top()) return { x: 4, y: 4 };
+    el.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+    const { x, y, width, height } = el.getBoundingClientRect();
+    const at = { x: x + width / 2, y: y + height / 2 };
+    const hit = document.elementFromPoint(at.x, at.y);
+    return hit && (el.contains(hit) || hit.contains(el)) ? at : null;
+  };
+
+  /** What the engine was asked before is answered by then, and drawn. */
+  const settled = async () => {
+    let before = '';
+    for (let looks = 0; looks < 60; looks++) {
+      await app._refreshed();
+      await new Promise(requestAnimationFrame);
+      const now = screen() + document.querySelectorAll('*').length;
+      if (now === before && !document.querySelector('.fb-closing')) return;
+      before = now;
+    }
+  };
+  let project = '';
+  const touched: { readonly type: string; readonly at: number }[] = [];
+  for (const type of ['pointerdown', 'pointerup']) {
+    addEventListener(type, ({ timeStamp }) => touched.push({ type, at: timeStamp }), true);
+  }
+  return {
+    /** How long the finger was away before its newest tap: a busy machine stretches it. */
+    gap: () => touched.at(-2)!.at - touched.at(-3)!.at,
+    screen,
+    settled,
+    /** Its items by their order: what is made anew has new ids. */
+    async document() {
+      app._flushQueuedEdits();
+      await app._refreshed();
+      const ids = new Map<string, number>();
+      return ((await app.engine.saveProject()) ?? '')
+        .replace(/"next\w*":\s*(\d+|\{[^}]*\})/g, '')
+        .replace(/(?<=")(kit|pad|pat|row|note|lane|ctrl)\d+/g, (id) => {
+          if (!ids.has(id)) ids.set(id, ids.size);
+          return `#${ids.get(id)}`;
+        });
+    },
+    async keep() {
+      project = (await app.engine.saveProject()) ?? '';
+    },
+    /** Back to the grid, with the project as it was, and on through these controls. */
+    async goTo(path: readonly string[]) {
+      for (let press = 0; press < 40 && (app._leaveTopmost() || top()); press++) {
+        if (top()) await new Promise((next) => setTimeout(next, 30));
+      }
+      if (app.playing) app._stop();
+      app._flushQueuedEdits();
+      await app._refreshed();
+      if ((await app.engine.saveProject()) !== project) {
+        await app.engine.loadProject(project);
+        await app._refreshed();
+        app._renderWhole();
+        await settled();
+      }
+      for (const key of path) {
+        const next = controls().find((control) => control.key === key);
+        if (!next) return `no ${key}`;
+        const at = { bubbles: true, cancelable: true, view: window };
+        if (next.el.id === 'sidebar-handle') app._openSidebarPanel();
+        else next.el.dispatchEvent(new MouseEvent('click', at));
+        await settled();
+      }
+      return null;
+    },
+    spots(): Spot[] {
+      return controls().flatMap(({ el, kind, key }) => {
+        const at = place(el);
+        return at ? [{ key, kind, ...at }] : [];
+      });
+    },
+    find(wanted: string) {
+      const control = controls().find(({ key }) => key === wanted);
+      return control ? place(control.el) : null;
+    },
+  };
+}
+
+const GAPS = [60, 90, 130, 170, 210, 240];
+const LONGEST_GAP = 280;
+
+async function tryEverything(page: Page): Promise<{ tried: number; faults: string[] }> {
+  const fingers = await touch(page);
+  await page.evaluate(`globalThis.walk = (${walker})()`);
+  await page.evaluate(async () => {
+    await walk.settled();
+    await walk.keep();
+    // Once the file is there, it asks before it writes over it.
+    const save = ['button. Menu 0', 'button.app-menu-item Save 0', 'button.knob-dialog-btn Save 0'];
+    while (!walk.screen().includes('exists')) await walk.goTo(save);
+  });
+  const met = new Set<string>();
+  const tapped = new Set<string>();
+  const faults: string[] = [];
+  let tried = 0;
+  let last = { x: 0, y: 0, at: 0 };
+  const tap = async ({ x, y }: { x: number; y: number }) => {
+    await fingers.down(1, x, y);
+    await fingers.up(1);
+    last = { x, y, at: Date.now() };
+  };
+  const look = () =>
+    page.evaluate(async () => {
+      await walk.settled();
+      return { screen: walk.screen(), document: await walk.document() };
+    });
+  /** The control at the end of a road. Beside the tap before, only once that is forgotten. */
+  const reach = async (road: readonly string[] | null, key: string) => {
+    const at = await page.evaluate(
+      async ([path, wanted]) => (path && (await walk.goTo(path)) ? null : walk.find(wanted)),
+      [road, key] as const,
+    );
+    if (at && Math.hypot(at.x - last.x, at.y - last.y) < 30) {
+      await page.waitForTimeout(Math.max(0, 350 - (Date.now() - last.at)));
+    }
+    return at;
+  };
+
+  const roads: string[][] = [[]];
+  for (let road = roads.shift(); road; road = roads.shift()) {
+    const lost = await page.evaluate((path) => walk.goTo(path), road);
+    const here = await look();
+    if (lost || met.has(here.screen)) continue;
+    met.add(here.screen);
+    let moved = false;
+    for (const { key, kind } of await page.evaluate(() => walk.spots())) {
+      const known = process.env.WALK ? `${here.screen} ${key}` : kind;
+      if (tapped.has(known)) continue;
+      tapped.add(known);
+      const at = await reach(moved ? road : null, key);
+      if (!at) continue;
+      await tap(at);
+      const once = await look();
+      moved = once.screen !== here.screen || once.document !== here.document;
+      if (once.screen === here.screen) continue;
+      if (road.length < 3) roads.push([...road, key]);
+      const gap = GAPS[tried++ % GAPS.length];
+      let twice = once;
+      for (let time = 0; time < 5; time++) {
+        const again = await reach(road, key);
+        if (!again) break;
+        await tap(again);
+        await page.waitForTimeout(gap);
+        await tap(again);
+        const seen = await look();
+        if ((await page.evaluate(() => walk.gap())) > LONGEST_GAP) continue;
+        twice = seen;
+        break;
+      }
+      const story = `${[...road, key].join(' > ')}, ${gap} ms`;
+      if (twice.document !== once.document) faults.push(`${story}: the project is another one`);
+      else if (twice.screen !== once.screen && twice.screen !== here.screen)
+        faults.push(`${story}: ${twice.screen} and not ${once.screen}`);
+      if (process.env.TELL)
+        console.log(story, '→', once.screen, faults.at(-1)?.startsWith(story) ? `FAULT ${faults.at(-1)}` : '');
+    }
+  }
+  return { tried, faults };
+}
+
+test('a second tap means nothing to what the first one opened', async () => {
+  const walked = (['smallPhone', 'landscape'] as const).map(async (size) => {
+    const { page } = await openApp({ size });
+    await page.waitForSelector('#steps-area:not(.steps-area-pending) .seq-pad-row');
+    const { tried, faults } = await tryEverything(page);
+    expect(tried).toBeGreaterThan(40);
+    return faults.map((fault) => `${size}: ${fault}`);
+  });
+  expect((await Promise.all(walked)).flat()).toEqual([]);
+}, 600_000);
