@@ -4,7 +4,6 @@
 import type { KitId, PatternId, TrackId } from '../../vocabulary';
 import { installMixin, type PelmatraApp } from '../shell/app';
 import { patternLabel } from '../store/compose';
-import { nextFrame } from '../store/next_frame';
 import {
   addDialogButtons,
   arrowsMoveFocus,
@@ -17,6 +16,7 @@ import {
   listDialog,
   midiPatternAddress,
   textEl,
+  whenFree,
   wireDialogDismiss,
 } from '../ui';
 import type { Move } from './app_arrangement';
@@ -67,11 +67,10 @@ export class AppManageLists {
       ((list.children[place] as HTMLElement | undefined)?.dataset.id ?? null) as Id | null;
     let moves = 0;
     /** Not from under a finger, and only for the newest move: an earlier one would draw the order from before it. */
-    const redraw = (move: number) => {
-      if (byId(LIST_ID) !== overlay || move !== moves) return;
-      if (list.querySelector('.manage-row-held')) nextFrame(() => redraw(move));
-      else reopen();
-    };
+    const redraw = (move: number) =>
+      whenFree(list, () => {
+        if (byId(LIST_ID) === overlay && move === moves) reopen();
+      });
     const move = (_from: number, to: number) => {
       const id = idAt(to);
       if (!id) return;

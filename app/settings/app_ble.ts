@@ -3,8 +3,7 @@
 
 import type { BlePicture } from '../engine/audio_engine_plugin';
 import { installMixin, type PelmatraApp } from '../shell/app';
-import { nextFrame } from '../store/next_frame';
-import { createEl, eventManager, isPressed, textEl } from '../ui';
+import { createEl, eventManager, textEl, whenFree } from '../ui';
 
 interface StatusWords {
   readonly text: string;
@@ -91,8 +90,7 @@ export class AppBle {
     this.engine.bleView((picture) => {
       if (!body.isConnected) return;
       // A search that goes on must not take a button from under the finger.
-      if (isPressed(body)) nextFrame(() => this._refreshBleDialog());
-      else this._paintBleDialog(body, picture);
+      whenFree(body, () => this._paintBleDialog(body, picture));
     });
   }
 

@@ -5,8 +5,7 @@ import { BASE_TUNING, clampTo } from '../../vocabulary';
 import type { EngineStats } from '../engine/audio_native';
 import { installMixin, type PelmatraApp } from '../shell/app';
 import { incidentWhen } from '../shell/wording';
-import { nextFrame } from '../store/next_frame';
-import { byId, createEl, eventManager, extClockText, isPressed, textEl } from '../ui';
+import { byId, createEl, eventManager, extClockText, textEl, whenFree } from '../ui';
 import { AudioSection } from './audio_section';
 import { applicationSection, keyboardSection, metronomeSection, recordSection, uiSection } from './general_sections';
 import { midiSections } from './midi_sections';
@@ -17,10 +16,10 @@ export class AppMidiSetup {
     const screen = byId('midi-setup');
     if (!screen) return;
     // A device that comes or goes must not take a slider from under the finger, nor a button from under a slow click.
-    if (isPressed(screen)) {
-      nextFrame(() => this.activeView === 'settings' && this._renderMidiSetup());
-      return;
-    }
+    whenFree(screen, () => this.activeView === 'settings' && this._drawMidiSetup(screen));
+  }
+
+  _drawMidiSetup(this: PelmatraApp, screen: HTMLElement): void {
     this._cancelAnyMidiLearn();
     const { scrollTop } = screen;
     eventManager.clean(screen);

@@ -66,13 +66,17 @@ function controlAt(el: Element): Element {
   return whole.closest('button, a, label, select-button, [role=option]') ?? whole;
 }
 
+function placeOf(el: Element, parent: Element | null): string {
+  const siblings = [...(parent?.children ?? [])];
+  return `${siblings.indexOf(el)} of ${siblings.length}`;
+}
+
 /** By what it stands for, or else by its place among its neighbours: when one of them has gone, it is another one. */
 function nameOf(el: Element): string {
   const { id, localName, classList, parentElement } = el;
-  const ids = [id, ...Object.values((el as HTMLElement).dataset)].join();
-  const siblings = [...(parentElement?.children ?? [])];
+  const ids = [id, ...Object.values((el as HTMLElement).dataset)].filter(Boolean).join();
   const words = el.matches('button, a, [role=option]') ? el.textContent : '';
-  return [localName, classList[0], ids || `${siblings.indexOf(el)} of ${siblings.length}`, words].join(' ');
+  return [localName, classList[0], ids || placeOf(el, parentElement), words].join(' ');
 }
 
 /** Whether an element is what lay under the press, or what that was redrawn as. */
@@ -201,7 +205,10 @@ function onDown(event: PointerEvent): void {
   count += 1;
   if (!event.isTrusted || !(target instanceof Element)) return;
   // The first of its kind: the lifts of all others were lost.
-  if (event.isPrimary) endAll((press) => press.kind === kind);
+  if (event.isPrimary) {
+    endAll((press) => press.kind === kind);
+    panning = false;
+  }
   const landing = { pointer, kind, x, y, at };
   const idle = stopsGlide(landing, target) || isEcho(landing, target);
   begin(landing, target, idle);

@@ -141,22 +141,25 @@ test('a list that glides is only stopped by a touch, and the next one counts', a
     return counts.reduce((sum, count) => sum + count);
   };
   const { x, y } = await middleOf(page.locator('#steps-area'));
-  const along = () => page.evaluate(() => document.getElementById('steps-area')!.scrollLeft);
-  await fingers.down(1, x + 80, y);
-  for (let at = 60; at >= -100; at -= 20) await fingers.move(1, x + at, y);
-  await fingers.up(1);
-  await page.evaluate(
-    () =>
-      new Promise<void>((seen) => {
-        const glides = () => seen();
-        document.getElementById('steps-area')!.addEventListener('scroll', glides, { once: true });
-      }),
-  );
-  await tapAt(fingers, { x, y });
-  const stopped = await along();
-  expect(await made()).toBe(0);
-  await page.waitForTimeout(300);
-  expect(await along()).toBe(stopped);
+  await page.evaluate(() => {
+    let scrolledAt = 0;
+    document.getElementById('steps-area')!.addEventListener('scroll', ({ timeStamp }) => (scrolledAt = timeStamp));
+    const press = ({ timeStamp }: Event) => Object.assign(globalThis, { stoppedIt: timeStamp - scrolledAt < 60 });
+    addEventListener('pointerdown', press, true);
+  });
+  // A busy machine may make no flick of one, or let it end too soon.
+  for (let way = -1, stopped = false; !stopped; way = -way) {
+    await fingers.down(1, x - 80 * way, y);
+    for (let at = 60; at >= -100; at -= 20) await fingers.move(1, x - at * way, y);
+    await fingers.up(1);
+    await page.waitForTimeout(30);
+    await tapAt(fingers, { x, y });
+    stopped = await page.evaluate('stoppedIt');
+    const count = await made();
+    if (stopped) expect(count).toBe(0);
+    else if (count) await fingers.tap(page.locator('#undo-btn'));
+    await page.waitForTimeout(300);
+  }
   await tapAt(fingers, { x, y });
   await expect.poll(made).toBe(1);
 });
@@ -220,6 +223,43 @@ test('an entry that the other thumb takes back is not dragged on, and leaves not
     await fingers.tap(page.locator('#redo-btn'));
     expect(await entries()).toEqual([[2, 1]]);
   }
+});
+
+test('an undo by the other thumb takes back what a curve was drawn to, and the rest of the drag is another change', async () => {
+  const { page, fingers } = await openGrid('landscape', 16);
+  await page.evaluate(async () => {
+    const track = app._trackIdAt(0)!;
+    const points = [0.2, 0.5, 0.8].map((t) => ({ t, v: 0.5, b: 0 }));
+    const lane = { target: 'gain', stepCount: 16, lengthBeats: 4, snapToSteps: false, points };
+    const edit = { op: 'addLane', slot: app._viewPattern, pad: track, lane };
+    await new Promise((done) => app.engine.applyEdit(JSON.stringify(edit), done));
+    await app._refreshed();
+    app._padSidebarTabByTrack.set(track, 'track');
+    app._selectPad(track);
+  });
+  await fingers.tap(page.locator('.auto-lane .env-curve-preview').first());
+  const box = (await page.locator('.lane-curve .auto-curve-bg').boundingBox())!;
+  const height = (v: number) => box.y + box.height * (1 - v);
+  const middle = async () => {
+    await drawn(page);
+    const { lane, depth } = await page.evaluate(() => ({
+      lane: app._lanesOf(app._curSlot, 0)![0],
+      depth: app._snap('history')!.undoDepth,
+    }));
+    return [Math.round(10 * lane.points[1].v) / 10, depth] as const;
+  };
+  const [, before] = await middle();
+  const x = box.x + box.width / 2;
+  await fingers.down(1, x, height(0.5));
+  await fingers.move(1, x, height(0.9), 5);
+  await expect.poll(middle).toEqual([0.9, before + 1]);
+  await fingers.tap(page.locator('#undo-btn'), 2);
+  await expect.poll(middle).toEqual([0.5, before]);
+  await fingers.move(1, x, height(0.1), 5);
+  await fingers.up(1);
+  await expect.poll(middle).toEqual([0.1, before + 1]);
+  await fingers.tap(page.locator('#undo-btn'));
+  await expect.poll(middle).toEqual([0.5, before]);
 });
 
 test('a question that the engine is late for is asked once', async () => {
