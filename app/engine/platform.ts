@@ -15,7 +15,8 @@ export interface Platform {
   define(id: string, name: string, run: (exec: Exec) => unknown): void;
   /** The ready event is sticky: a listener added later still runs, once. */
   onReady(listener: () => void): void;
-  on(event: 'resume' | 'back', listener: () => void): void;
+  /** A listener of Back answers whether the app stays. */
+  on(event: 'resume' | 'back', listener: () => unknown): void;
   /** What a host offers beside the engine and the file store; a browser offers nothing more. */
   readonly services?: readonly string[];
   /** Ends the app, where the host can. */

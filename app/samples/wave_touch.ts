@@ -1,6 +1,7 @@
 // The fingers on a sample's wave. One drags a marker, holds it for its value, taps to hear the sound from there, or pulls
 // the window along; two pinch it.
 
+import { clampTo } from '../../vocabulary';
 import type { PelmatraApp } from '../shell/app';
 import { claimTouches, eventManager, LONG_PRESS_MS } from '../ui';
 import { type MarkDrag, markDrag } from './app_sample_marks';
@@ -16,6 +17,8 @@ const SAMPLE_SNAP_SECS = 0.05;
 export const SAMPLE_TRANSIENT_PX = 24;
 /** Fingers one above the other are read as this far apart, or the zoom would jump. */
 const SAMPLE_PINCH_MIN_PX = 16;
+/** The wheel's travel that shows twice or half as much, as a pinch has it. */
+const WHEEL_DOUBLE = 70;
 
 interface Point {
   readonly x: number;
@@ -58,6 +61,7 @@ export class WaveTouch {
     eventManager.on(svg, 'pointerdown', (event) => this.press(event));
     eventManager.on(svg, 'pointermove', (event) => this.move(event));
     eventManager.on(svg, 'pointerup', (event) => this.lift(event, true));
+    eventManager.on(svg, 'wheel', (event) => this.turn(event));
     // The system took it: nothing was meant.
     for (const name of ['pointercancel', 'lostpointercapture'] as const) {
       eventManager.on(svg, name, (event) => this.lift(event, false));
@@ -140,6 +144,21 @@ export class WaveTouch {
     const frame = Math.min(t.frames, Math.max(0, win.a + (now.x - left) * perPx));
     const reach = Math.max(1, SAMPLE_SNAP_PX * perPx, SAMPLE_SNAP_SECS * t.rate);
     view._sampleMarkMove(gesture.drag, t, frame, reach, SAMPLE_TRANSIENT_PX * perPx);
+  }
+
+  /** A trackpad's pinch comes as a wheel with Ctrl. Up and down alone scrolls the page. */
+  private turn(event: WheelEvent): void {
+    const { ctrlKey, deltaX, deltaY, clientX } = event;
+    const t = this.view._sampleEditTarget();
+    const win = this.view._sampleEditWindow(t);
+    if (!t || !win || this.gesture || (!ctrlKey && Math.abs(deltaX) <= Math.abs(deltaY))) return;
+    event.preventDefault();
+    const { left, width } = sampleSurfaceBox(this.svg);
+    const span = win.b - win.a;
+    const zoomed = ctrlKey ? span * 2 ** clampTo(deltaY / WHEEL_DOUBLE, -1, 1) : span;
+    // What lies under the pointer stays there, or goes with the wheel.
+    const shift = ctrlKey ? ((clientX - left) / width) * (span - zoomed) : (deltaX / width) * span;
+    this.view._sampleEditSetWindow(t, win.a + shift, zoomed);
   }
 
   private lift({ pointerId }: PointerEvent, lifted: boolean): void {

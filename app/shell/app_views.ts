@@ -2,6 +2,7 @@
 
 import { platform } from '../engine/platform';
 import { eventManager } from '../ui/event_manager';
+import { leaveField } from '../ui/focus';
 import { byId, cancelTopDialog, createEl, DIALOG_OVERLAY_SEL, textEl } from '../ui/html';
 import { asView, installMixin, type PelmatraApp } from './app';
 import type { ViewName } from './fields';
@@ -172,8 +173,11 @@ export class AppViews {
     this.render();
   }
 
-  _onBackPressed(this: PelmatraApp): void {
-    if (!this._leaveTopmost()) this._quit();
+  /** Answers whether the app stays. With nothing left to take away a browser leaves it, and a phone ends it. */
+  _onBackPressed(this: PelmatraApp): boolean {
+    if (this._leaveTopmost()) return true;
+    platform()?.exitApp?.();
+    return false;
   }
 
   /**
@@ -194,15 +198,16 @@ export class AppViews {
   }
 
   /**
-   * A phone routes its Back key from the ready event on, and from then on only here. Escape goes the same way, but never
-   * out of the app; in a field it belongs to the text.
+   * The host routes Back from the ready event on, and from then on only here. Escape goes the same way, but never out of
+   * the app; in a field it takes back what was typed.
    */
   _wireBackButton(this: PelmatraApp): void {
     const host = platform();
     host?.onReady(() => host.on('back', () => this._onBackPressed()));
     document.addEventListener('keydown', ({ key, target }) => {
-      const typing = target instanceof Element && target.matches('input, textarea');
-      if (key === 'Escape' && !typing) this._leaveTopmost();
+      if (key !== 'Escape') return;
+      if (target instanceof Element && target.matches('input, textarea')) leaveField(target as HTMLInputElement);
+      else this._leaveTopmost();
     });
   }
 }

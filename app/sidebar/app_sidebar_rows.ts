@@ -108,6 +108,7 @@ export class AppSidebarRows {
     const row = control.closest('.sb-select-wrap, .lfo-check-wrap');
     control.classList.add('sb-hdr-ctl');
     heading.classList.add('sb-hdr-has-ctl');
+    if (control instanceof HTMLInputElement) control.ariaLabel = heading.textContent;
     heading.append(control);
     if (row !== heading) row?.remove();
     if (control instanceof HTMLInputElement && control.type === 'checkbox') this._sbHeaderToggle(heading, control);

@@ -17,7 +17,7 @@ export interface DialogOptions<T> {
   /** Fills the rows between message and buttons and answers the field to focus. `close` ends the dialog. */
   // biome-ignore lint/suspicious/noConfusingVoidType: a body without a field returns nothing
   readonly body?: (box: HTMLElement, close: (value: T) => void) => HTMLElement | null | undefined | void;
-  /** From left to right; Enter in the focused field presses the last one. */
+  /** From left to right; Enter presses the last one, unless that destroys and nothing was typed. */
   readonly buttons: readonly DialogButton<T>[];
   /** The answer of a press on the backdrop, of Escape and of Back. */
   readonly cancel: T;
@@ -50,13 +50,18 @@ export function openDialog<T>(opts: DialogOptions<T>): Promise<T> {
       })),
     );
     wireDialogDismiss(overlay, () => close(opts.cancel));
+    const primary = buttons.at(-1);
     if (!field) {
       // Keys must not reach the control that opened the dialog.
       box.tabIndex = -1;
       box.focus({ preventScroll: true });
+      eventManager.on(box, 'keydown', (event) => {
+        // The key that opened it may still be down, and one on a button of the dialog is that button's.
+        const meant = event.target === box && !event.repeat && !primary?.matches('.sb-btn-danger');
+        if (meant) pressOnEnter(event, () => primary?.click());
+      });
       return;
     }
-    const primary = buttons.at(-1);
     eventManager.on(field, 'keydown', (event) => pressOnEnter(event, () => primary?.click()));
     setTimeout(() => focusField(field));
   });

@@ -1,5 +1,6 @@
 // Panels are rebuilt from scratch whenever their data moves. Listeners registered here go with one `clean` of the panel.
 
+import { keepFocus } from './focus';
 import { getEls } from './html';
 
 /** A press held this long, without travelling, is a long press. */
@@ -51,6 +52,7 @@ export class EventManager {
 
   /** Takes every listener registered on the element and below it. */
   clean(el: Element): void {
+    keepFocus(el);
     this.cleanOne(el);
     for (const part of el.querySelectorAll('*')) this.cleanOne(part);
   }

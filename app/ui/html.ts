@@ -1,5 +1,7 @@
 // Elements, and the one way every modal is left. Texts reach the page through `textContent` alone: names come out of files.
 
+import { giveFocusBack, tabStops } from './focus';
+
 export type ElAttrs = Readonly<Record<string, string | number | boolean>>;
 
 export const SVG_NS = 'http://www.w3.org/2000/svg';
@@ -94,9 +96,7 @@ function listenForKeys(): void {
 function turnInDialog(back: boolean): boolean {
   const top = topDialog();
   if (!top) return false;
-  const stops = [...top.querySelectorAll<HTMLElement>('a[href], button, input, textarea, [tabindex]')].filter(
-    (el) => el.tabIndex >= 0 && !el.matches(':disabled') && el.getClientRects().length > 0,
-  );
+  const stops = tabStops(top);
   const at = stops.indexOf(document.activeElement as HTMLElement);
   const inside = at < 0 ? top.contains(document.activeElement) && !back : at !== (back ? 0 : stops.length - 1);
   if (inside) return false;
@@ -114,6 +114,7 @@ export function wireDialogDismiss(
   { backdrop = true }: { backdrop?: boolean } = {},
 ): void {
   cancels.set(overlay, onCancel);
+  giveFocusBack(overlay);
   listenForKeys();
   if (!backdrop) return;
   let beganOnBackdrop = false;

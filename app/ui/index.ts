@@ -9,6 +9,7 @@ export type { CurveNode, PlainPoint } from './curve_geometry';
 export * from './detents';
 export * from './dialog';
 export * from './event_manager';
+export * from './focus';
 export * from './html';
 export * from './knob';
 export * from './list_reorder';

@@ -50,6 +50,8 @@ const ACCEL_MAX = 3;
 const ACCEL_MIN_DT = 4;
 
 const TAP_SLOP_PX = 8;
+/** A click moves a mouse a pixel or two, and turns nothing yet. */
+const TURN_SLOP_PX = 3;
 const DOUBLE_TAP_KNOB_MS = 350;
 
 /** The arc around the body that shows, at arm's length, how far the knob is turned: 270 degrees over the top. */
@@ -353,6 +355,12 @@ export class Knob<V = number> {
     }
     if (this.laneLocked && !this._laneRecordable()) return false;
     if (!press.changing) {
+      const travel = Math.hypot(x - press.x, y - press.y);
+      press.time = time;
+      if (travel <= TURN_SLOP_PX) return true;
+      // What it took to begin does not count.
+      press.x += ((x - press.x) * TURN_SLOP_PX) / travel;
+      press.y += ((y - press.y) * TURN_SLOP_PX) / travel;
       press.changing = true;
       this.options.onBeforeChange?.();
     }

@@ -1,5 +1,5 @@
-// Reorders a vertical list by its grips. A long press arms the drag; until then the touch is the browser's to scroll
-// with. The rows move in the page while the finger does, and the caller hears where the row went.
+// Reorders a vertical list by its grips. A long press arms a finger's drag, as until then the touch is the browser's to
+// scroll with; a mouse's begins when it moves. The rows move in the page while the finger does, and the caller hears where the row went.
 
 import { eventManager, LONG_PRESS_MS } from './event_manager';
 import { LONG_PRESS_SLOP_PX } from './tables/view_constants';
@@ -9,6 +9,7 @@ const BAND_MIN_PX = 24;
 const BAND_MAX_PX = 96;
 const MAX_PX_PER_FRAME = 14;
 const ARMED_BUZZ_MS = 20;
+const MOUSE_SLOP_PX = 4;
 
 /**
  * How far to scroll in this frame for a finger at `y` over a scroller from `top` to `bottom`: faster the deeper it is in
@@ -97,8 +98,10 @@ export function attachListReorder(
     let lastY = press.clientY;
 
     const isMine = (event: PointerEvent) => event.pointerId === press.pointerId;
+    const byMouse = press.pointerType === 'mouse';
+    const slop = byMouse ? MOUSE_SLOP_PX : LONG_PRESS_SLOP_PX;
     const travelled = (event: PointerEvent) =>
-      Math.hypot(event.clientX - press.clientX, event.clientY - press.clientY) > LONG_PRESS_SLOP_PX;
+      Math.hypot(event.clientX - press.clientX, event.clientY - press.clientY) > slop;
     /** Layout is read afresh each time: the content moves under a finger that stands still. */
     const settle = (): boolean => {
       // A list that was closed under the finger has no places any more.
@@ -139,7 +142,7 @@ export function attachListReorder(
       scroller = scrollParentOf(container);
       if (scroller) requestAnimationFrame(scrollOn);
     };
-    const timer = setTimeout(arm, LONG_PRESS_MS);
+    const timer = byMouse ? undefined : setTimeout(arm, LONG_PRESS_MS);
     row.classList.add('manage-row-held');
 
     /** Every gesture ends here; answers whether it had been armed. */
@@ -160,6 +163,7 @@ export function attachListReorder(
     };
     const move = (event: PointerEvent) => {
       if (!isMine(event)) return;
+      if (byMouse && armed !== gesture && travelled(event)) arm();
       if (armed === gesture) {
         lastY = event.clientY;
         settle();

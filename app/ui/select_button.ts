@@ -43,6 +43,7 @@ export class SelectButton extends PageElement {
   /** Adds the choices beside the one that is shown, once somebody asks for them. */
   private addOthers: (() => void) | null = null;
 
+  private readonly internals = this.attachInternals();
   private readonly labelPart: HTMLElement;
   /** The options as they stood when nothing was selected; holds only while they are still the same. */
   private unselected: readonly HTMLOptionElement[] | null = null;
@@ -65,8 +66,10 @@ export class SelectButton extends PageElement {
   }
 
   connectedCallback(): void {
-    this.setAttribute('role', 'button');
+    this.setAttribute('role', 'combobox');
     this.setAttribute('aria-haspopup', 'dialog');
+    // Its words are the value; what it is called stands beside it.
+    this.internals.ariaLabel = dialogTitle(this);
     this.tabIndex = this.disabled ? -1 : 0;
     this._drawLabel();
     this.watch.observe(this, {
@@ -269,13 +272,11 @@ export function openSelectPicker(
   const { overlay, box, list } = listDialog('select-dialog', dialogTitle(el));
   overlay.classList.add('sel-dialog-overlay');
 
-  const hadFocus = document.activeElement === el;
   let open = true;
   const close = (option: HTMLOptionElement | null) => {
     if (!open) return;
     open = false;
     overlay.remove();
-    if (hadFocus) el.focus({ preventScroll: true });
     done(option);
   };
 

@@ -48,6 +48,23 @@ export function followPage(bridge: Bridge, platform: Platform): void {
   });
 }
 
+/** Stands in the browser's history for the app with something to take away: Back leaves this entry, and not the app. */
+const INSIDE = 'pelmatra.inside';
+
+export function followBack(platform: Platform): void {
+  // Only what a gesture adds is not skipped. After a reload the entry is still there.
+  const step = () => {
+    if (history.state !== INSIDE) history.pushState(INSIDE, '');
+  };
+  for (const gesture of ['click', 'keydown'] as const)
+    addEventListener(gesture, step, { capture: true, passive: true });
+  addEventListener('popstate', () => {
+    if (history.state === INSIDE) return;
+    if (platform.fire('back')) history.forward();
+    else history.back();
+  });
+}
+
 interface LaunchQueue {
   setConsumer(taken: (launch: { readonly files?: readonly { getFile(): Promise<File> }[] }) => void): void;
 }

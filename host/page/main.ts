@@ -2,7 +2,7 @@
 import engineUrl from '../engine/worker.ts?worker&url';
 import { Bridge } from './bridge';
 import { fileOrders } from './file_line';
-import { followPage, keepHolds, takeCleanEnd, takeOpenedFiles } from './life';
+import { followBack, followPage, keepHolds, takeCleanEnd, takeOpenedFiles } from './life';
 import { MidiPort } from './midi_port';
 import { Platform } from './platform';
 import { reportOrders } from './report_port';
@@ -21,6 +21,7 @@ bridge.serve(fileOrders());
 const platform = new Platform(bridge);
 Object.defineProperty(globalThis, 'pelmatraHost', { value: platform });
 followPage(bridge, platform);
+followBack(platform);
 takeOpenedFiles(bridge, platform);
 keepHolds();
 

@@ -8,7 +8,7 @@ type Run = (exec: Platform['exec']) => unknown;
 
 export class Platform {
   private readonly modules = new Map<string, { readonly name: string; readonly run: Run }>();
-  private readonly listeners = new Map<string, (() => void)[]>();
+  private readonly listeners = new Map<string, (() => unknown)[]>();
   private waitingForReady: (() => void)[] = [];
   private ready = false;
 
@@ -34,14 +34,15 @@ export class Platform {
     else this.waitingForReady.push(listener);
   }
 
-  on(event: 'resume' | 'back', listener: () => void): void {
+  on(event: 'resume' | 'back', listener: () => unknown): void {
     const listeners = this.listeners.get(event) ?? [];
     listeners.push(listener);
     this.listeners.set(event, listeners);
   }
 
-  fire(event: 'resume' | 'back'): void {
-    for (const listener of this.listeners.get(event) ?? []) guarded(listener);
+  /** Answers whether a listener answered true. */
+  fire(event: 'resume' | 'back'): boolean {
+    return (this.listeners.get(event) ?? []).map(guarded).includes(true);
   }
 
   /** Puts the facades on the page, then tells everybody who waits. */
@@ -59,9 +60,9 @@ export class Platform {
   }
 }
 
-function guarded(listener: () => void): void {
+function guarded(listener: () => unknown): unknown {
   try {
-    listener();
+    return listener();
   } catch (error) {
     reportError(error);
   }

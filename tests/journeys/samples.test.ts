@@ -67,6 +67,23 @@ test('a sound is heard before it is picked, trimmed and looped by hand, undone, 
   expect(Math.abs(frame - 1.2 * WAV_RATE)).toBeLessThan(2 * WAV_RATE * 0.01);
   expect(Math.abs(frame / 50 - Math.round(frame / 50))).toBeLessThan(0.03);
 
+  // The wheel comes closer with Ctrl, as a trackpad's pinch does, and pulls the window along sideways.
+  const window = () => page.evaluate(() => app._sampleEditWindow(app._sampleEditTarget())!);
+  const whole = await window();
+  await page.mouse.move(x + width / 4, y + 60);
+  const zoom = async (turn: number) => {
+    await page.keyboard.down('Control');
+    await page.mouse.wheel(0, turn);
+    await page.keyboard.up('Control');
+  };
+  await zoom(-70);
+  await expect.poll(async () => (await window()).a).toBeCloseTo(whole.b / 8, -3);
+  expect((await window()).b).toBeCloseTo((whole.b * 5) / 8, -3);
+  await page.mouse.wheel(-width, 0);
+  await expect.poll(async () => (await window()).a).toBe(0);
+  await zoom(70);
+  await expect.poll(window).toEqual(whole);
+
   await pick('.sample-sheet-controls h6 select-button', 'Loop');
   await page.waitForSelector('.sample-sheet-controls .knob-label:text-is("Loop length")');
   expect(await page.locator('.sample-edit-wave .sample-mark-line').count()).toBe(4);

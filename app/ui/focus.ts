@@ -1,0 +1,114 @@
+// Whom the keys reach. Panels are drawn anew and dialogs come and go: the focus stays with what was pressed, or goes to
+// its neighbour. What is typed into keeps none: on a phone the screen's keyboard would come up again.
+
+const STOPS = 'a[href], button, input, textarea, [tabindex]';
+const TYPED = 'input:not([type="checkbox"], [type="range"]), textarea';
+
+/** What the tab key stops at, in its order. */
+export const tabStops = (root: Element): HTMLElement[] =>
+  [...root.querySelectorAll<HTMLElement>(STOPS)].filter(
+    (el) => el.tabIndex >= 0 && !el.matches(':disabled') && el.getClientRects().length > 0,
+  );
+
+/** What had the focus when a dialog opened. */
+interface Opener {
+  readonly dialog: Element;
+  el: HTMLElement;
+}
+const openers: Opener[] = [];
+
+const focused = (): HTMLElement | null => {
+  // Views are tried without a page too.
+  const el = globalThis.document?.activeElement as HTMLElement | null | undefined;
+  return el && el !== document.body && !el.matches(TYPED) ? el : null;
+};
+const focusIfNone = (el: HTMLElement | undefined): void => {
+  if (document.activeElement === document.body) el?.focus({ preventScroll: true });
+};
+
+const nameOf = (el: HTMLElement): string =>
+  `${el.localName} ${el.id} ${el.ariaLabel ?? (el.localName === 'button' ? el.textContent : '')}`;
+
+/** Finds again, among what is drawn by then, the control that stands where this one did. */
+function placeOf(el: HTMLElement, panel: Element): () => HTMLElement | undefined {
+  const name = nameOf(el);
+  const places = [panel, panel.parentElement, panel.parentElement?.parentElement].flatMap((root) => {
+    const stops = root ? tabStops(root) : [];
+    const alike = stops.filter((stop) => nameOf(stop) === name);
+    return root ? [{ root, at: stops.indexOf(el), turn: alike.indexOf(el) }] : [];
+  });
+  return () => {
+    const place = places.find(({ root }) => root.isConnected);
+    const stops = place ? tabStops(place.root) : [];
+    const alike = stops.filter((stop) => nameOf(stop) === name);
+    return place && (alike[place.turn] ?? alike.at(-1) ?? stops[Math.min(place.at, stops.length - 1)]);
+  };
+}
+
+/** Called before a panel is drawn anew, all in one go. */
+export function keepFocus(panel: Element): void {
+  const el = focused();
+  if (el && el !== panel && panel.contains(el)) {
+    const again = placeOf(el, panel);
+    queueMicrotask(() => focusIfNone(again()));
+  }
+  for (const opener of openers) {
+    if (!panel.contains(opener.el)) continue;
+    const again = placeOf(opener.el, panel);
+    queueMicrotask(() => {
+      opener.el = again() ?? opener.el;
+    });
+  }
+}
+
+/** Once the dialog has gone, the keys are again where they were when it opened. */
+export function giveFocusBack(dialog: Element): void {
+  // One that opens as another closes has the same opener.
+  const el = focused() ?? openers.findLast((opener) => !opener.dialog.isConnected)?.el;
+  if (!el || dialog.contains(el)) return;
+  const opener: Opener = { dialog, el };
+  openers.push(opener);
+  new MutationObserver((_, watch) => {
+    if (dialog.isConnected) return;
+    watch.disconnect();
+    openers.splice(openers.indexOf(opener), 1);
+    focusIfNone(opener.el);
+  }).observe(document.body, { childList: true });
+}
+
+/** The field that is typed in, as it was before. */
+let typing: { readonly field: HTMLInputElement; readonly text: string } | null = null;
+
+/** Escape: what was typed is taken back. */
+export function leaveField(field: HTMLInputElement): void {
+  if (typing?.field === field && field.value !== typing.text) {
+    field.value = typing.text;
+    field.dispatchEvent(new Event('input', { bubbles: true }));
+  }
+  field.blur();
+}
+
+globalThis.document?.addEventListener('focusin', ({ target }) => {
+  const field = target as HTMLInputElement;
+  if (field.matches(TYPED)) typing = { field, text: field.value };
+});
+
+/** A surface that claims its presses leaves the focus on the button before: the next key would press that again. */
+globalThis.document?.addEventListener(
+  'pointerdown',
+  ({ target }) => {
+    const el = focused();
+    if (el && target instanceof Element && !target.closest(`${STOPS}, label`)) el.blur();
+  },
+  true,
+);
+
+/** The wheel scrolls. It would change the number as well. */
+globalThis.document?.addEventListener(
+  'wheel',
+  ({ target }) => {
+    if (target === document.activeElement && target instanceof HTMLInputElement && target.type === 'number')
+      target.blur();
+  },
+  { capture: true, passive: true },
+);

@@ -1,0 +1,143 @@
+/** The app at a laptop: a mouse that is never quite still, a wheel, keys, and the browser's own Back. */
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import type { PelmatraApp } from '../../app/shell/app';
+import { launch, openApp, SIZES } from '../app';
+
+declare const app: PelmatraApp;
+
+const READY = '#steps-area:not(.steps-area-pending) .seq-pad-row';
+
+async function open() {
+  const context = await (await launch()).newContext({ viewport: SIZES.laptop });
+  const { page, errors } = await openApp({ context });
+  await page.waitForSelector(READY);
+  await page.waitForSelector('#sidebar .knob-wrap');
+  return { page, errors, mouse: page.mouse, press: (key: string) => page.keyboard.press(key) };
+}
+
+/** The name or the words of what the keys reach. */
+const reached = (page: Page) =>
+  page.evaluate(() => {
+    const { ariaLabel, textContent } = document.activeElement as HTMLElement;
+    return document.activeElement === document.body ? null : ariaLabel || textContent;
+  });
+const stored = (page: Page) => page.evaluate(() => app._refreshed().then(() => app.engine.saveProject()));
+const firstSteps = (page: Page) =>
+  page.evaluate(() =>
+    app._refreshed().then(() => app._curSlot.tracks[0].pattern.steps.map(({ active }) => Number(active)).join('')),
+  );
+
+test('a click that moves a little turns nothing, a drag needs no hold, and the wheel changes no number', async () => {
+  const { page, mouse, press, errors } = await open();
+  const before = await stored(page);
+  const knob = page.locator('#sidebar .knob-canvas').nth(1);
+  await knob.hover();
+  const { x, y } = (await knob.boundingBox())!;
+  for (const clickCount of [1, 2]) {
+    await mouse.move(x + 10, y + 10);
+    await mouse.down({ clickCount });
+    await mouse.move(x + 11, y + 12);
+    await mouse.up({ clickCount });
+  }
+  await page.waitForSelector('#knob-value-dialog');
+  await press('Escape');
+  expect([await stored(page), await page.locator('#undo-btn').isDisabled()]).toEqual([before, true]);
+
+  await page.evaluate(() => app._openTrackList());
+  const names = () => page.locator('.manage-label').allTextContents();
+  const [, second] = await names();
+  const grip = (await page.locator('#list-reorder-dialog .manage-handle').first().boundingBox())!;
+  await mouse.move(grip.x + 5, grip.y + 5);
+  await mouse.down();
+  await mouse.move(grip.x + 5, grip.y + 110, { steps: 3 });
+  await mouse.up();
+  await expect.poll(async () => (await names())[0]).toBe(second);
+  await press('Escape');
+
+  await page.evaluate(() => app._setActiveView('song'));
+  await page.click('text="+ Add first entry"');
+  const field = page.locator('.song-table input[type=number]').first();
+  await field.click();
+  const number = await field.inputValue();
+  await mouse.wheel(0, 100);
+  await expect.poll(() => reached(page)).toBeNull();
+  expect(await field.inputValue()).toBe(number);
+  expect(errors).toEqual([]);
+});
+
+test('the keys go on where the hand was: at what was pressed, drawn anew or gone, and never at a button before it', async () => {
+  const { page, press, errors } = await open();
+  const empty = page.locator('.seq-step[data-pad="0"]:not(.active)');
+  const plain = await firstSteps(page);
+  await empty.nth(0).click();
+  await page.click('#undo-btn');
+  await expect.poll(() => firstSteps(page)).toBe(plain);
+  await empty.nth(0).click();
+  await expect.poll(() => firstSteps(page)).not.toBe(plain);
+  await press('Space');
+  expect(await firstSteps(page)).not.toBe(plain);
+
+  await page.locator('.seq-pad-btn').first().click();
+  const by = async (selector: string, ...keys: string[]) => {
+    await page.locator(selector).first().focus();
+    const drawn = await page.locator(selector).first().elementHandle();
+    for (const key of keys) await press(key);
+    await expect.poll(() => drawn?.evaluate((el) => el.isConnected)).toBe(false);
+    return reached(page);
+  };
+  expect(await by('.mod-add-btn:text-is("Add Env")', 'Enter')).toBe('Add Env');
+  expect(await by('#sidebar .lfo-del-btn', 'Enter')).not.toBeNull();
+  expect(await by('#sidebar .sb-hdr-led', 'Space')).toBe('Transient');
+  expect(await by('.sb-tab-btn:not(.active)', 'Enter')).toBe('Track');
+
+  // A question answers to Enter, unless it destroys.
+  const asked = (danger: boolean) => page.evaluate((destroys) => app._openConfirmDialog('Sure?', '', destroys), danger);
+  const plainly = asked(false);
+  await page.waitForSelector('.knob-dialog-box');
+  await press('Enter');
+  expect(await plainly).toBe(true);
+  const destroying = asked(true);
+  await page.waitForSelector('.knob-dialog-box');
+  for (const key of ['Enter', 'Escape']) await press(key);
+  expect(await destroying).toBe(false);
+
+  await page.click('.kp-edit-pat');
+  const name = page.locator('#sb-title-input');
+  const was = await name.inputValue();
+  await name.pressSequentially('x');
+  await press('Escape');
+  expect([await name.inputValue(), await reached(page)]).toEqual([was, null]);
+  expect(errors).toEqual([]);
+});
+
+test('Back takes away what is on top, and leaves when nothing is, also after reloads', async () => {
+  const { page, errors } = await open();
+  const back = () => page.evaluate(() => history.back());
+  const view = () => page.evaluate(() => app.activeView);
+  const entries = () => page.evaluate(() => history.length);
+  const go = async (label: string) => {
+    await page.click('#app-menu-btn');
+    await page.click(`.app-menu-item:has-text("${label}")`);
+  };
+  await page.click('#play-btn');
+  await go('Song');
+  const many = await entries();
+  await go('Help');
+  for (const beneath of ['song', 'sequencer']) {
+    await back();
+    await expect.poll(view).toBe(beneath);
+    // The way back is open again.
+    await page.waitForFunction(() => history.state !== null);
+  }
+  expect(await page.evaluate(() => app.playing)).toBe(true);
+  for (let times = 0; times < 2; times++) {
+    await page.reload();
+    await page.waitForSelector(READY);
+    await page.click('#stop-btn');
+  }
+  expect(await entries()).toBe(many);
+  expect(errors).toEqual([]);
+  await back();
+  await page.waitForURL('about:blank');
+});
