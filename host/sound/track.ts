@@ -68,6 +68,8 @@ for (let k = 0; k < OSCILLATORS; k++) freqOf[k * OSC_STRIDE + OSC.Freq] = k;
 /** Sums of what modulators add to each slot, while one voice is worked out; or to the one slot at hand. */
 const travels = new Float64Array(SLOT_COUNT);
 const travel = new Float64Array(1);
+/** Frame and beat at the start of the block that a track is working on: as numbers in a call they would leave garbage. */
+const began = new Float64Array(2);
 
 export class Track {
   dials: Dials;
@@ -212,9 +214,10 @@ export class Track {
   advance(to: number): void {
     if (to <= this.done) return;
     const { voices, pulse } = this;
-    const { frame, beat } = pulse;
+    began[0] = pulse.frame;
+    began[1] = pulse.beat;
     if (this.idle) {
-      this.moment(frame, beat, to);
+      this.moment(to);
       this.control(to - this.done);
       this.restStrips(this.done, to);
       this.done = to;
@@ -222,25 +225,24 @@ export class Track {
       for (let k = 0; k < voices.length; k++) if (voices[k].ending) voices[k].letGo();
       const from = this.done;
       const stripRests = this.stepStrips.length === 0 && !this.program.mods.movesStrip && this.dials.rest(SLOT_STRIP);
-      if (from > 0) this.moment(frame, beat, from);
+      if (from > 0) this.moment(from);
       while (this.done < to) {
         const step = this.stepNow();
         const end = Math.min(to, (Math.floor(this.done / step) + 1) * step);
         // All that moves is worked out for the end of a stretch, and reached there in a straight line.
-        this.moment(frame, beat, end);
+        this.moment(end);
         this.render(this.done, end, to);
         if (!stripRests) this.renderStrips(this.done, end);
         this.done = end;
       }
       if (stripRests) this.renderStrips(from, to);
     }
-    pulse.frame = frame;
-    pulse.beat = beat;
+    this.moment(0);
   }
 
-  private moment(frame: number, beat: number, at: number): void {
-    this.pulse.frame = frame + at;
-    this.pulse.beat = beat + at * this.pulse.beatsPerFrame;
+  private moment(at: number): void {
+    this.pulse.frame = began[0] + at;
+    this.pulse.beat = began[1] + at * this.pulse.beatsPerFrame;
   }
 
   /** As coarse as whatever moves allows: where nothing turns quickly, a straight line is as good. */
