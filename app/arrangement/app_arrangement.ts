@@ -120,7 +120,6 @@ export class AppArrangement {
     this._renderAfterEdit(() => {
       const kit = this._currentKit();
       if (kit?.id === home.kit.id) this._applyKitNames(kit);
-      this._revalidateHeldIds();
       this._refreshKitBar();
       this._scheduleStepsAreaRender();
       this._refreshPadMuteClasses();

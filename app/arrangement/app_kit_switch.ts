@@ -42,7 +42,6 @@ export class AppKitSwitch {
     const kit = this.kits.find(({ id }) => id === kitId);
     if (kit && this.engine.ready && this.playing) this._handoverToKit(kit);
     this._renderAfterEdit(() => {
-      this._revalidateHeldIds();
       this._applyKitNames(this._currentKit());
       this._refreshKitBar();
       this._redrawPatternSidebar();

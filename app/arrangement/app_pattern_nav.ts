@@ -49,10 +49,7 @@ export class AppPatternNav {
     this._setViewedSlot(position);
     this._refreshFromStore();
     const { kitId } = this._curSlot;
-    if (kitId !== kitBefore) {
-      this._revalidateHeldIds();
-      this._applyKitNames(this.kits.find(({ id }) => id === kitId));
-    }
+    if (kitId !== kitBefore) this._applyKitNames(this.kits.find(({ id }) => id === kitId));
     this._resetStepCache();
     this._scheduleStepsAreaRender();
     this._refreshKitBar();

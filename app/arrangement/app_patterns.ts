@@ -123,7 +123,6 @@ export class AppPatterns {
   }
 
   _afterPatternDeleted(this: PelmatraApp, wasOn: boolean, done: () => void): void {
-    this._revalidateHeldIds();
     this._adoptSlotFromMeta();
     if (wasOn) {
       this._resetStepCache();

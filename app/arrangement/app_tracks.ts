@@ -138,7 +138,6 @@ export class AppTracks {
     this._pushUndo();
     this._emitEdit('removeTrack', { pad: track });
     this._refreshFromStore(() => {
-      this._revalidateHeldIds();
       // The engine ends the track's own voices. What else rings is the music, unless there is none.
       if (!this.playing) this.engine.allNotesOff();
       this.render();

@@ -239,7 +239,6 @@ export class AppFiles {
       this._exitEnvEdit();
       this._exitAutomationEdit();
       this._exitSampleEdit();
-      this._revalidateHeldIds();
       this._applyKitNames(this._currentKit());
       if (kind === 'pattern') {
         this._resetStepCache();

@@ -74,7 +74,6 @@ export class AppProjects {
     this._resetStepCache();
     // Whatever reads the store waits for the fresh project.
     this._refreshFromStore(() => {
-      this._revalidateHeldIds();
       this._applyKitNames(this._currentKit());
       this._bgSave();
       this._renderWhole();

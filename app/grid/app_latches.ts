@@ -34,12 +34,19 @@ export class AppLatches {
 
   _latchNote(this: PelmatraApp, held: HeldKey | null | undefined): void {
     if (!held?.track) return;
+    // One key shows one note: that of another track could never be tapped off.
+    this._unlatchNote(held.noteNum);
     this._kbLatched.set(held.noteNum, { track: held.track });
     this._paintRibbon();
   }
 
   _unpaintLatched(this: PelmatraApp, noteNum: number): void {
     if (this._kbLatched.delete(noteNum)) this._paintRibbon();
+  }
+
+  /** The keys of one track. Those of others ring on: a finger may have held them while another track was selected. */
+  _forgetLatched(this: PelmatraApp, track: TrackId | null): void {
+    for (const [note, latched] of [...this._kbLatched]) if (latched.track === track) this._kbLatched.delete(note);
   }
 
   /** The engine takes a latched note's own note-off as its end. */

@@ -15,21 +15,22 @@ export class AppNoteRoads {
   _kbPress(this: PelmatraApp, note: number): PressMarks | false {
     if (this.selectedPad < 0) return false;
     this._initAudio();
-    const latch = latchOnPress(this._latchState(note));
+    const latch = latchOnPress(this._latchState(this._selTrack, this._kbLatched.has(note)));
     if (latch === 'unlatch') {
       this._unlatchNote(note);
       return false;
     }
     // The engine does the same when the press arrives; the press itself paints the keys.
-    if (latch === 'takeOver') this._kbLatched.clear();
+    if (latch === 'takeOver') this._forgetLatched(this._selTrack);
     return { track: this._selTrack, silent: this._stepEntrySilent() };
   }
 
-  _latchState(this: PelmatraApp, note: number): LatchState {
+  /** A press on the selected track ends nothing on another one, where a finger may still be. */
+  _latchState(this: PelmatraApp, track: TrackId | null | undefined, ringing: boolean): LatchState {
     return {
       latching: this._kbLatching(),
-      ringing: this._kbLatched.has(note),
-      monophonic: this._kbPressDropsLatches(),
+      ringing,
+      monophonic: track === this._selTrack && this._kbPressDropsLatches(),
     };
   }
 
@@ -52,7 +53,7 @@ export class AppNoteRoads {
 
   _kbNoteOff(this: PelmatraApp, note: number, { held, slide }: Pick<Release, 'held' | 'slide'>): void {
     if (held.silent) return;
-    const latch = latchOnRelease(this._latchState(note), slide);
+    const latch = latchOnRelease(this._latchState(held.track, this._kbLatched.get(note)?.track === held.track), slide);
     // Also for a note that latches: the engine makes that of the release.
     this._kbReleaseHeld(held);
     if (latch === 'unlatch') this._unpaintLatched(note);

@@ -40,7 +40,8 @@ export class AppMidiEvents {
   _pushUiSelectionToNative(this: PelmatraApp): void {
     if (!this._midiAvailable) return;
     const track = this._selTrack ?? '';
-    const step = this.selectedStep;
+    // Nobody would see a note enter a step behind Settings, where keys are pressed to look at what arrives.
+    const step = this.activeView === 'sequencer' ? this.selectedStep : -1;
     const recordKey = this._uiRecordKey();
     const key = `${track}:${step}:${recordKey}${this.silentStepEntry ? 's' : ''}`;
     if (key === this._lastUiSelKey) return;

@@ -99,7 +99,7 @@ export class AppHeldIds {
   /** Shows a pattern, or lets go of it with null. The caller points the pattern's views at it. */
   _holdViewPattern(this: PelmatraApp, id: PatternId | null): void {
     this._viewPattern = id;
-    this._revalidateHeldTracks();
+    this._revalidateHeldIds();
   }
 
   /** A deleted or replaced pattern gives way to the document's own choice, else to the first. */
@@ -124,9 +124,14 @@ export class AppHeldIds {
     this._graphFollowTrack();
   }
 
-  /** After every structural change has landed: lets go of all that is held on something gone. Harmless to repeat. */
+  /**
+   * Lets go of all that is held on something gone. Whatever changes the shown kit comes by here: a refresh that brought news,
+   * or a move to another pattern.
+   */
   _revalidateHeldIds(this: PelmatraApp): void {
     this._revalidateHeldTracks();
+    // Of a kit whose tracks are still under way nothing can be said.
+    if (!this.kits.length || this.kits.some(({ pads }) => !pads)) return;
     const exists = (track: TrackId | null | undefined) => this._trackHome(track) !== null;
     const viewed = (track: TrackId | null) => this._viewedPos(track) !== null;
 

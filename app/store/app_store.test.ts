@@ -1,5 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { PelmatraApp } from '../shell/app';
+import { viewFields } from '../shell/fields';
+import { HeldKeyMap } from '../shell/held_keys';
+import '../grid/app_latches';
 import './app_composed';
 import './app_edits';
 import './app_held_ids';
@@ -153,13 +156,14 @@ beforeEach(() => {
     _scheduleSave: () => view._scheduleStoreViewRefresh(),
     _refreshStepRowLabels: () => {},
   };
-  const others = `_ensurePadState _scheduleGraphRender _dropGraphPictures _graphFollowTrack _refreshKeyboardSelection _keepMidiRig _refreshLowMemoryUi
+  const others = `_ensurePadState _paintRibbon _scheduleGraphRender _dropGraphPictures _graphFollowTrack _refreshKeyboardSelection _keepMidiRig _refreshLowMemoryUi
      _refreshDryStartUi _refreshKitBar _refreshPatternSelect _refreshSamplesViews _sampleEditSync _sampleKeyMoved
      _adsrShapesSync _autoCurveRedraw _scheduleSidebarRender _flushPendingCcKnobs _flushPendingParamReflect _flushPendingKitFxReflect`;
   view = Object.create(PelmatraApp.prototype);
   const quiet = Object.fromEntries(others.split(/\s+/).map((name) => [name, () => {}]));
   const state = { engine, activeView: 'sequencer', sidebarMode: 'pad', playing: false, songPlayMode: false };
-  for (const [name, value] of Object.entries({ ...storeFields(), ...quiet, ...neighbours, ...state })) {
+  const fields = { ...viewFields(), ...storeFields(), _kbHeld: new HeldKeyMap() };
+  for (const [name, value] of Object.entries({ ...fields, ...quiet, ...neighbours, ...state })) {
     Object.defineProperty(view, name, { value, writable: true, configurable: true });
   }
   view._initSnapshotCache();
@@ -289,6 +293,21 @@ test('whatever waits runs once, with everything as new as when it was asked for'
   }
   settle();
   expect(late).toBe(0);
+});
+
+test.each([
+  ['a new kit', () => engine.put('meta', meta([head('pat1', 'kit2')]))],
+  ['another pattern', () => view._holdViewPattern('pat2')],
+  ['a pattern that the document moved to', () => engine.put('meta', meta([head('pat2', 'kit2')], 'pat2'))],
+])('a latched note ends when %s takes its key from the screen; a finger keeps its own', (_, change) => {
+  const ended: string[] = [];
+  Object.assign(engine, { ready: true, noteOffPad: (track: string, note: number) => ended.push(`${track} ${note}`) });
+  view._kbLatched.set(60, { track: 'pad1' });
+  view._kbHeld.set(1, { noteNum: 64, fingerEl: null, track: 'pad2' });
+  change();
+  view._refreshFromStore();
+  settle();
+  expect([ended, [...view._kbLatched], view._kbHeld.size]).toEqual([['pad1 60'], [], 1]);
 });
 
 test('a row patched on the way hides no change that all rows share', () => {

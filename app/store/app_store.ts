@@ -43,6 +43,7 @@ export class AppStore {
     const refresh = ++this._refreshesBegun;
     const landed = (changed: boolean) => {
       this._refreshLanded = Math.max(this._refreshLanded, refresh);
+      if (changed) this._revalidateHeldIds();
       done?.(changed);
     };
     this._pollSnapshots((changed) => {

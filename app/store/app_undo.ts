@@ -54,7 +54,6 @@ export class AppUndo {
   _afterStoreUndoRedo(this: PelmatraApp, before: Slice): void {
     this._refreshFromStore(() => {
       const moved = this._adoptSlotFromMeta();
-      this._revalidateHeldIds();
       this._finishUndoRedo();
       // The adopted pattern's cells are still to be pulled, and the sidebar may show one of them.
       if (moved) this._afterStoreReconcile(() => this._renderCurrentSidebar());

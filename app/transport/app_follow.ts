@@ -47,10 +47,7 @@ export class AppFollow {
     // Held edits look up their kit as they leave.
     this._flushPadQueuedWrites();
     this._setViewedSlot(pos, { follow: true });
-    if (this._curKitId() !== kitBefore) {
-      this._revalidateHeldIds();
-      if (this.engine.ready) this._applyKitNames(this._currentKit());
-    }
+    if (this._curKitId() !== kitBefore && this.engine.ready) this._applyKitNames(this._currentKit());
     nextFrame(() => {
       this._resetStepCache();
       this._scheduleStepsAreaRender();

@@ -51,8 +51,12 @@ export class Master {
   }
 
   private lead(how: 'masterStart' | 'masterContinue' | 'masterStop'): void {
+    const { road } = this;
     this.willPlay = how !== 'masterStop';
-    this.edge = how === 'masterStop' ? this.road.send(how) : this.road.send(how, this.road.playedSong);
+    this.edge = how === 'masterStop' ? road.send(how) : road.send(how, road.playedSong);
+    road.promiseStart(this.willPlay ? this.edge : null);
+    // The first pulse may have been long in coming: by then the view has given the start up.
+    if (this.willPlay) this.outcomes.add('transportState', { playing: 1 });
   }
 
   private pulse(at: number): void {
@@ -86,7 +90,7 @@ export class Master {
     if (this.playing) return;
     this.clock.pulses = 0;
     this.outcomes.add('transportState', { playing: 1 });
-    road.withholdStop(false);
+    road.promiseStart(0);
     if (this.moment().rig.midiReceiveClock) this.waiting = how;
     else this.lead(how);
   }
@@ -94,6 +98,7 @@ export class Master {
   private stop(): void {
     const { playing, waiting } = this;
     this.waiting = null;
+    this.road.promiseStart(null);
     if (playing) {
       this.road.withholdStop(true);
       this.lead('masterStop');

@@ -321,7 +321,7 @@ test('a kit effect is learned on the channel of the kit that is shown, whichever
 
 describe('instruments', () => {
   const note = (kind: 'noteOn' | 'noteOff', frame: number) =>
-    ({ kind, frame, beat: 0, track: desk.outside, note: 60, velocity: 1, glide: false }) as MidiOut;
+    ({ kind, frame, beat: 0, track: desk.outside, handle: 1, note: 60, velocity: 1, glide: false }) as MidiOut;
 
   it('hold no note when the track moves to another channel, or is removed', async () => {
     await desk.sent();
@@ -419,6 +419,13 @@ describe('another machine', () => {
     desk.said();
     desk.hear(KEYS, [0xfc], [0xf2, 16, 0], [0xfb]);
     expect(desk.said()).toEqual([['masterStop'], ['masterPosition', 4], ['masterContinue', false]]);
+    // The view has one piece of news, that it plays, and sees nothing of the gap.
+    expect(desk.outcomes()).toEqual([{ name: 'transportState', fields: { playing: 1 } }]);
+    const seen = [0, 1].map((playing) => {
+      desk.play([], { pattern, playing });
+      return playheadTrail(desk.road.frame()).playing;
+    });
+    expect(seen).toEqual([1, 1]);
   });
 
   it('picks a pattern by bank and program, and nothing where there is none', () => {

@@ -4,9 +4,17 @@
  * step. `EVENINGS=10000` plays longer, `FROM=7` begins with the seventh, and `TELL=1` tells what happened on those that fail.
  */
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { judgeFrame } from '../../../app/transport/playhead';
 import { EditSource } from '../../../tests/fixtures/random_edits';
 import { DEVICES, type DeviceName, holdTime, Stage } from '../../../tests/fixtures/stage';
-import { type KitId, type PatternId, playheadTrail, type TrackId } from '../../../vocabulary';
+import {
+  type KitId,
+  MIDI_UI_STRIDE,
+  midiUiRecord,
+  type PatternId,
+  playheadTrail,
+  type TrackId,
+} from '../../../vocabulary';
 
 const EVENINGS = Number(process.env.EVENINGS ?? 12);
 const FROM = Number(process.env.FROM ?? 1);
@@ -22,8 +30,9 @@ const WHEELS = [
 
 class Evening extends Stage {
   private readonly dice = new EditSource(this.random);
-  /** What the view believes. */
+  /** What the view believes, and whether a frame has confirmed it since. */
   private playing = false;
+  private confirmed = false;
   private readonly fingers = new Map<number, { readonly track: TrackId; readonly note: number }>();
   private readonly keys = new Set<string>();
   private readonly wheels = new Set<string>();
@@ -141,9 +150,6 @@ class Evening extends Stage {
     },
     cue: () => this.say('transportQueuePattern', this.pattern().id),
     'leave the song': () => this.say('transportLeaveSongMode'),
-    'see what plays': () => {
-      this.playing = playheadTrail(this.road.frame()).playing === 1;
-    },
 
     press: () => this.press(),
     slide: () => this.press(),
@@ -166,6 +172,9 @@ class Evening extends Stage {
     },
     'wheel down': () => this.wheelDown(this.dice.one([...this.wheels])),
     master: () => this.play('Keys', ...this.dice.one([[0xfa], [0xfb], [0xfc], [0xf2, 8, 0], [0xf8], [0xf8]])),
+    'a master that jumps': () => {
+      for (const bytes of [[0xfc], [0xf2, this.some(0, 20), 0], [0xfb], [0xf8]]) this.play('Keys', ...bytes);
+    },
     'follow a master': () => this.rig({ midiReceiveStartStop: this.maybe(), midiReceiveClock: this.maybe() }),
 
     select: () => {
@@ -189,14 +198,37 @@ class Evening extends Stage {
     },
   };
 
+  /** As the view does it: it hears what a master did, and of its own run what the frames tell. */
+  override onFrame = (): void => {
+    const heard = this.midi.drain();
+    for (let at = 0; at < heard.length; at += MIDI_UI_STRIDE) {
+      const record = midiUiRecord(heard, at);
+      if (record?.name === 'transportState') this.believe((record.fields as { playing: number }).playing === 1);
+    }
+    if (!this.playing) return;
+    const run = { confirmed: this.confirmed, deadline: null };
+    const verdict = judgeFrame(playheadTrail(this.road.frame()).playing === 1, run, this.now);
+    if (verdict === 'mirror') this.confirmed = true;
+    if (verdict === 'ended') this.believe(false);
+  };
+
+  private believe(playing: boolean): void {
+    if (playing === this.playing) return;
+    this.tell(`the view shows that it ${playing ? 'plays' : 'stands'}`);
+    this.playing = playing;
+    this.confirmed = false;
+    if (!playing) this.say('allNotesOff', 0, -1);
+  }
+
   private start(): void {
-    this.playing = true;
+    if (this.playing) return;
+    this.believe(true);
     this.say('transportPlay', 0, this.random() < 0.3);
   }
 
   private stop(): void {
-    this.playing = false;
     this.say('transportStop');
+    this.believe(false);
   }
 
   private press(): void {
@@ -253,11 +285,16 @@ class Evening extends Stage {
       this.leave();
       return this.raised();
     }
+    // A Start that no pulse has followed yet.
+    this.play('Keys', 0xf8);
+    await this.run(300);
+    const plays = this.player?.transport.playing ?? false;
+    const blind = this.playing === plays ? [] : [`the view shows that it ${plays ? 'stands' : 'plays'}`];
     this.rig({ midiReceiveStartStop: false, midiReceiveClock: false });
     const late = this.random() < 0.5;
     if (!late) this.letGo();
     await this.run(100);
-    if (playheadTrail(this.road.frame()).playing === 0) this.start();
+    if (!this.playing) this.start();
     await this.run(700);
     // A song may have ended by itself.
     const followers = this.player?.transport.playing ? DEVICES.filter((name) => !this.missed.has(name)) : [];
@@ -275,7 +312,7 @@ class Evening extends Stage {
       this.letGo();
     }
     await this.run(700);
-    return [...this.sounding(), ...astray];
+    return [...this.sounding(), ...astray, ...blind];
   }
 }
 

@@ -68,6 +68,9 @@ const STICKY: ReadonlySet<CommandName> = new Set<CommandName>([
 ]);
 const EDGES: ReadonlySet<CommandName> = new Set<CommandName>(['transportPlay', 'transportStop', 'transportStopToTop']);
 
+/** For so long a frame may differ from what the audio thread says, in ms. */
+const PATIENCE = 1000;
+
 const at = (field: (typeof PLAYHEAD_TRAIL_FIELDS)[number]) =>
   PLAYHEAD_TRAIL_FIELDS.indexOf(field) - PLAYHEAD_TRAIL_FIELDS.length;
 const PLAYING = at('playing');
@@ -101,6 +104,11 @@ export class Road {
   playedSong = false;
   /** Until then frames say that the music runs on: the view has yet to hear that another machine has stopped it. */
   private untoldUntil = 0;
+  /**
+   * The same of one that has started it, which the view hears first: until the audio thread shows that command applied, 0
+   * before there is one.
+   */
+  private startUnderWay: { readonly number: number; readonly until: number } | null = null;
   /** Sent, and not yet seen applied. */
   private waiting: { readonly number: number; readonly command: Command }[] = [];
 
@@ -161,7 +169,10 @@ export class Road {
     const number = ++this.number;
     const [name] = command;
     if (STICKY.has(name)) this.settings.set(name, command);
-    if (EDGES.has(name)) this.edge = number;
+    if (EDGES.has(name)) {
+      this.edge = number;
+      this.startUnderWay = null;
+    }
     if (name === 'transportPlay') this.playedSong = Boolean(command[2]);
     if (this.far) {
       this.waiting.push({ number, command });
@@ -175,9 +186,22 @@ export class Road {
     return this.settings.get(name) as Extract<Command, readonly [typeof name, ...unknown[]]> | undefined;
   }
 
-  /** A stop that the view shall hear of before it sees it, within a second. */
+  /** A stop that the view shall hear of before it sees it. */
   withholdStop(withheld: boolean): void {
-    this.untoldUntil = withheld ? Date.now() + 1000 : 0;
+    this.untoldUntil = withheld ? Date.now() + PATIENCE : 0;
+  }
+
+  /** A start that the view has heard of before it can be seen; null takes it back. */
+  promiseStart(number: number | null): void {
+    this.startUnderWay = number === null ? null : { number, until: Date.now() + PATIENCE };
+  }
+
+  private get promised(): boolean {
+    const { startUnderWay: start, last } = this;
+    if (!start || Date.now() > start.until) return false;
+    const begun = start.number > 0 && last[last.length + FENCE] >= start.number && last[last.length + PLAYING] === 1;
+    if (begun) this.startUnderWay = null;
+    return !begun;
   }
 
   setQuality(quality: number): void {
@@ -228,7 +252,7 @@ export class Road {
   /** The newest frame. A Stop or Play on its way must not look like a transport that stopped by itself. */
   frame(): readonly number[] {
     if (!this.far) this.last = playheadOf(this.near);
-    const untold = this.untoldUntil > 0 && Date.now() < this.untoldUntil;
+    const untold = this.promised || (this.untoldUntil > 0 && Date.now() < this.untoldUntil);
     if (this.last[this.last.length + FENCE] >= this.edge && !untold) return this.last;
     const frame = [...this.last];
     frame[frame.length + PLAYING] = untold ? 1 : 0;
