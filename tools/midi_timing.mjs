@@ -1,6 +1,8 @@
 /**
  * `node tools/midi_timing.mjs [minutes]`: how far clock and notes for outside instruments lie from the sequencer's own
  * times, while the page is kept busy. Ten minutes unless told otherwise. Notes come on every sixteenth.
+ * `node tools/midi_timing.mjs follow [minutes]`: how far they lie behind the pulses of another machine that leads, at three
+ * tempi. Half a minute each unless told otherwise.
  */
 import { join } from 'node:path';
 import { buildApp } from './build.mjs';
@@ -8,7 +10,8 @@ import { importTs } from './run_ts.mjs';
 import { serve } from './serve.mjs';
 import { findChromium, root } from './setup.mjs';
 
-const minutes = Number(process.argv[2] ?? 10);
+const follows = process.argv[2] === 'follow';
+const minutes = Number(process.argv[follows ? 3 : 2] ?? (follows ? 0.5 : 10));
 const SIXTEENTH = 125;
 /** The page is blocked for up to so long, and as often as it can be while it still draws, in ms. */
 const BUSY = 60;
@@ -37,8 +40,9 @@ await page.evaluate(async () => {
   await send('setSlotChainMode', { slot, mode: 'repeat' });
   for (let step = 0; step < 16; step++) await send('createStep', { slot, pad, step, span: 1, velocity: 1 });
   app._midiRigPatch({ midiOutputId: 'midi:Synth' });
-  const follows = { stableId: 'midi:Synth', sendClock: true, sendTransport: true, delayMs: 0 };
-  app._midiRigPatch({ midiSyncDevice: follows });
+  app._midiRigPatch({
+    midiSyncDevice: { stableId: 'midi:Synth', sendClock: true, sendTransport: true, delayMs: 0 },
+  });
 });
 await page.waitForFunction(() => desk.open().length > 0);
 // The clock by which all is timed has to have found itself.
@@ -49,19 +53,56 @@ await page.evaluate((busy) => {
     for (const end = performance.now() + Math.random() * busy; performance.now() < end; );
   }, busy);
 }, BUSY);
-await page.tap('#play-btn');
-await page.waitForTimeout(minutes * 60_000);
-const sent = await page.evaluate(() => desk.sent);
-const breaks = await page.evaluate(() => new Promise((done) => AudioEnginePlugin.getStats((s) => done(s?.xrunCount))));
-await browser.close();
-server.close();
-
 const figures = (off) => {
   const sorted = off.toSorted((a, b) => a - b);
   const at = (share) => sorted[Math.min(sorted.length - 1, Math.floor(share * sorted.length))].toFixed(3);
   const over = off.filter((ms) => ms > 1).length;
   return `worst ${at(1)} ms, 99th ${at(0.99)} ms, middle ${at(0.5)} ms, ${over} over 1 ms`;
 };
+
+/** Behind a master: its Start comes two seconds after its clock, and the pulse that follows is the first beat. */
+async function behind(bpm) {
+  const every = 2500 / bpm;
+  const first = await page.evaluate(
+    async ([tempo, pulse]) => {
+      const began = performance.now();
+      globalThis.stopClock = desk.clock('Keys', tempo);
+      await new Promise((done) => setTimeout(done, 2000));
+      desk.sent.length = 0;
+      desk.play('Keys', [0xfa]);
+      return began + Math.ceil((performance.now() - began) / pulse) * pulse;
+    },
+    [bpm, every],
+  );
+  await page.waitForTimeout(minutes * 60_000);
+  const notes = await page.evaluate(() => {
+    stopClock();
+    desk.play('Keys', [0xfc]);
+    return desk.sent.flatMap(({ bytes, due }) => (bytes[0] >> 4 === 9 ? [due] : []));
+  });
+  const late = notes.map((due, n) => due - first - 6 * n * every);
+  console.log(`behind a master at ${bpm}: the first note ${late[0].toFixed(1)} ms late; all others`);
+  console.log(`  ${figures(late.slice(1))}, earliest ${Math.min(...late.slice(1)).toFixed(3)} ms`);
+  await page.waitForTimeout(1000);
+}
+
+if (follows) {
+  await page.evaluate(() =>
+    app._midiRigPatch({ midiClockInId: 'midi:Keys', midiReceiveClock: true, midiReceiveStartStop: true }),
+  );
+  await page.waitForFunction(() => desk.open().includes('Keys input'));
+  for (const bpm of [100, 120, 140]) await behind(bpm);
+  await browser.close();
+  server.close();
+  process.exit();
+}
+
+await page.tap('#play-btn');
+await page.waitForTimeout(minutes * 60_000);
+const sent = await page.evaluate(() => desk.sent);
+const breaks = await page.evaluate(() => new Promise((done) => AudioEnginePlugin.getStats((s) => done(s?.xrunCount))));
+await browser.close();
+server.close();
 
 for (const [name, status, every] of [
   ['notes', 0x90, SIXTEENTH],

@@ -19,8 +19,18 @@ export type Order = readonly [id: number, name: string, args: readonly unknown[]
  */
 export type Departure = readonly [device: string, bytes: readonly number[], frame: number | null, late: number];
 
-/** One that has arrived, with its moment in ms since the epoch. */
-export type Arrival = readonly [device: string, status: number, first: number, second: number, at: number];
+/**
+ * One that has arrived, with its moment in ms since the epoch. Of a clock and what goes with it also the frame of the stream
+ * that was heard just then.
+ */
+export type Arrival = readonly [
+  device: string,
+  status: number,
+  first: number,
+  second: number,
+  at: number,
+  heard?: number,
+];
 
 export interface ToEngine {
   readonly calls?: readonly Call[];

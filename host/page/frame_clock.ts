@@ -30,6 +30,11 @@ export class FrameClock {
     }
   }
 
+  /** What is heard at a moment of the page's time. */
+  secondsAt(page: number): number {
+    return (page - this.origin) / 1000;
+  }
+
   /** In ms of the page's time; no number before the first reading. */
   at(seconds: number): number {
     return this.origin + seconds * 1000;

@@ -19,6 +19,8 @@ interface Device {
 
 const GESTURES = ['pointerup', 'keydown'] as const;
 const SYSTEM_EXCLUSIVE = 0xf0;
+/** Clock, start and stop: the music has to meet them. */
+const REAL_TIME = 0xf8;
 /** The clock that messages are timed by is read as often while there is anybody to send to, in ms. */
 const CLOCK_EVERY = 200;
 
@@ -168,7 +170,9 @@ export class MidiPort {
   private hear(port: MIDIPort, { data, timeStamp }: MIDIMessageEvent): void {
     if (!data?.length || data[0] === SYSTEM_EXCLUSIVE) return;
     const at = performance.timeOrigin + timeStamp;
-    this.bridge.notice('midiIn', [deviceOf(port), data[0], data[1] ?? 0, data[2] ?? 0, at] satisfies Arrival);
+    const [status, first = 0, second = 0] = data;
+    const heard = status >= REAL_TIME ? this.stream.frameAt(timeStamp) : undefined;
+    this.bridge.notice('midiIn', [deviceOf(port), status, first, second, at, heard] satisfies Arrival);
   }
 
   private send(departures: readonly Departure[]): void {

@@ -78,6 +78,12 @@ export class StreamPort {
     return (frame) => clock.at(frame / context.sampleRate);
   }
 
+  /** The frame that is heard at a moment of the page's clock; nothing while no stream runs. */
+  frameAt(moment: number): number | undefined {
+    const { context, clock } = this;
+    return this.readClock() ? Math.round(clock.secondsAt(moment) * (context?.sampleRate ?? 0)) : undefined;
+  }
+
   private async connect(context: SinkContext, { output, silent }: StreamWish): Promise<void> {
     // Both ends exist before the audio thread does: what is said meanwhile waits in the channel, in order.
     const channel = new MessageChannel();

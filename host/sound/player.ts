@@ -53,8 +53,6 @@ export class Player {
   private readonly cutter = new Cutter(() => this.renderBlock());
   /** Armed for a render that has not begun. */
   private ahead = false;
-  /** Frame of the stream on which this player began. */
-  origin = 0;
   /** What goes to outside instruments, while there may be any. */
   private outside: Ahead | null = null;
   private controllers: Controllers | null = null;
@@ -275,14 +273,14 @@ export class Player {
 
   /** On frames of the stream; what a hand has played goes at once, on none. */
   private departures(): MidiOut[] {
-    const { outlet, now } = this.transport;
+    const { outlet, now, origin } = this.transport;
     if (outlet.midi.length === 0 && !this.outside?.leaving.length) return NOTHING_LEAVES;
     const played = outlet.midi.map((event) => ({
       ...event,
-      frame: event.frame > now ? event.frame + this.origin : -1,
+      frame: event.frame > now ? event.frame + origin : -1,
     }));
     outlet.midi = [];
-    const early = this.outside?.leaving.map((event) => ({ ...event, frame: event.frame + this.origin })) ?? [];
+    const early = this.outside?.leaving.map((event) => ({ ...event, frame: event.frame + origin })) ?? [];
     if (this.outside) this.outside.leaving = [];
     return [...played, ...early];
   }

@@ -55,7 +55,7 @@ class PelmatraProcessor extends AudioWorkletProcessor {
     if (this.touchedAt && before - this.touchedAt > PATIENCE) this.player.dropWaiting();
     this.touchedAt = 0;
     // Not only at the start: a browser may pass a node over while its thread is busy.
-    this.player.origin = currentFrame - this.player.core.frame;
+    this.player.transport.origin = currentFrame - this.player.core.frame;
     const left = output[0];
     this.player.render(left, output[1] ?? left, left.length);
     const after = Date.now();

@@ -16,6 +16,7 @@ interface Moment {
 }
 
 const REPORT_EVERY = 1000;
+const known = (heard?: number): [] | [number] => (heard === undefined ? [] : [heard]);
 const now = (): number => performance.timeOrigin + performance.now();
 
 export class Master {
@@ -34,12 +35,12 @@ export class Master {
     private readonly moment: () => Moment,
   ) {}
 
-  /** A message without a channel, from the device that leads. */
-  hear(status: number, first: number, second: number, at: number): void {
+  /** A message without a channel, from the device that leads. `heard`: the frame of our own music at that moment. */
+  hear(status: number, first: number, second: number, at: number, heard?: number): void {
     const { midiReceiveClock, midiReceiveStartStop } = this.moment().rig;
-    if (status === 0xf8 && midiReceiveClock) this.pulse(at);
+    if (status === 0xf8 && midiReceiveClock) this.pulse(at, heard);
     if (!midiReceiveStartStop) return;
-    if (status === 0xfa || status === 0xfb) this.start(status === 0xfa ? 'masterStart' : 'masterContinue');
+    if (status === 0xfa || status === 0xfb) this.start(status === 0xfa ? 'masterStart' : 'masterContinue', heard);
     else if (status === 0xfc) this.stop();
     // Counted in sixteenths.
     else if (status === 0xf2) this.road.send('masterPosition', ((second << 7) | first) / 4);
@@ -50,24 +51,24 @@ export class Master {
     return fence < this.edge ? this.willPlay : playing !== null;
   }
 
-  private lead(how: 'masterStart' | 'masterContinue' | 'masterStop'): void {
+  private lead(how: 'masterStart' | 'masterContinue' | 'masterStop', heard?: number): void {
     const { road } = this;
     this.willPlay = how !== 'masterStop';
-    this.edge = how === 'masterStop' ? road.send(how) : road.send(how, road.playedSong);
+    this.edge = how === 'masterStop' ? road.send(how) : road.send(how, road.playedSong, ...known(heard));
     road.promiseStart(this.willPlay ? this.edge : null);
     // The first pulse may have been long in coming: by then the view has given the start up.
     if (this.willPlay) this.outcomes.add('transportState', { playing: 1 });
   }
 
-  private pulse(at: number): void {
+  private pulse(at: number, heard?: number): void {
     const { clock, road, outcomes, waiting } = this;
     const { locked } = clock;
     clock.pulse(at);
     this.waiting = null;
     if (waiting) {
       if (clock.bpm) road.send('masterClock', clock.bpm, 0);
-      this.lead(waiting);
-    } else if (clock.onSixteenth && clock.locked) road.send('masterClock', clock.bpm, now() - at);
+      this.lead(waiting, heard);
+    } else if (clock.onSixteenth && clock.locked) road.send('masterClock', clock.bpm, now() - at, ...known(heard));
     if (clock.onBeat) outcomes.add('extBeat', {});
     if (clock.locked !== locked) this.report();
     this.watch ??= setInterval(() => this.look(), REPORT_EVERY);
@@ -85,14 +86,14 @@ export class Master {
     this.outcomes.add('extClock', { bpm: this.clock.bpm, locked: this.clock.locked ? 1 : 0 });
   }
 
-  private start(how: 'masterStart' | 'masterContinue'): void {
+  private start(how: 'masterStart' | 'masterContinue', heard?: number): void {
     const { road } = this;
     if (this.playing) return;
     this.clock.pulses = 0;
     this.outcomes.add('transportState', { playing: 1 });
     road.promiseStart(0);
     if (this.moment().rig.midiReceiveClock) this.waiting = how;
-    else this.lead(how);
+    else this.lead(how, heard);
   }
 
   private stop(): void {

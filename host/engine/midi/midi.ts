@@ -83,7 +83,7 @@ export class Midi {
   }
 
   private hear(arrival: Arrival): void {
-    const [key, status, first, second, at] = arrival;
+    const [key, status, first, second, at, heard] = arrival;
     const device = this.rig.devices.find((one) => one.key === key);
     if (!device) return;
     const { midiClockInId, midiProgramChangeInId } = this.rig.rig;
@@ -94,7 +94,7 @@ export class Midi {
       this.received.count++;
     }
     if (status >= 0xf0) {
-      if (is(midiClockInId)) this.master.hear(status, first, second, at);
+      if (is(midiClockInId)) this.master.hear(status, first, second, at, heard);
       return;
     }
     if (is(midiProgramChangeInId)) this.master.pick(status, first, second);

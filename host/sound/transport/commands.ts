@@ -100,14 +100,15 @@ export const COMMANDS = {
   recordParamEnd: (to: Transport, track: TrackId, param: number) => to.recorder.endPoint(track, param, to.now),
   recordEndAll: (to: Transport) => to.recorder.endAll(to.now),
 
-  masterStart: (to: Transport, song: boolean) => to.master.start(song),
-  masterContinue: (to: Transport, song: boolean) => to.master.continue(song),
+  /** `heard`: the frame of the stream that was heard when the master began. */
+  masterStart: (to: Transport, song: boolean, heard?: number) => to.master.start(song, to.master.since(0, heard)),
+  masterContinue: (to: Transport, song: boolean, heard?: number) => to.master.continue(song, to.master.since(0, heard)),
   masterStop: (to: Transport) => to.master.stop(),
   masterPosition: (to: Transport, beats: number) => to.master.position(beats),
   masterPattern: (to: Transport, pattern: PatternId) => to.master.pick(pattern),
   /** The tempo of the sixteenth that came so many ms ago. */
-  masterClock: (to: Transport, bpm: number, lateMs: number) =>
-    to.master.pulse(bpm, (lateMs * to.rate) / 1000 + to.recorder.outputLatency + to.recorder.deviceLatency),
+  masterClock: (to: Transport, bpm: number, lateMs: number, heard?: number) =>
+    to.master.pulse(bpm, to.master.since(lateMs, heard)),
   /** What outside instruments need: milliseconds that they come later, and how it is with clock and controllers. */
   setMidiOut: (to: Transport, settings: MidiOutSettings) => {
     to.midiOut = settings;

@@ -6,6 +6,8 @@ import type { Transport } from './transport';
 
 /** The most by which a tempo leaves the master's to find its beat. */
 const PULL = 0.04;
+/** The most of its beginning that a start makes up for at once, in seconds. */
+const LATEST = 0.25;
 
 export class Master {
   /** 0 while no clock is followed. */
@@ -19,15 +21,29 @@ export class Master {
 
   constructor(private readonly transport: Transport) {}
 
-  /** From the top, as the last Play was. */
-  start(song: boolean): void {
-    const { transport } = this;
-    if (!transport.playing) transport.pointer = null;
-    transport.play(song, 0, true);
+  /**
+   * Frames since the one whose sound belongs to a pulse. What a browser says of its latency may be far off, so the frame that
+   * was heard then counts, where it is known.
+   */
+  since(lateMs: number, heard?: number): number {
+    const { now, origin, rate, recorder } = this.transport;
+    const since = heard === undefined ? (lateMs * rate) / 1000 + recorder.outputLatency : now + origin - heard;
+    return since + recorder.deviceLatency;
   }
 
-  continue(song: boolean): void {
-    this.transport.play(song, this.kept, true);
+  /** From the top, as the last Play was. The first pulse came `late` frames ago, and what follows it is on time. */
+  start(song: boolean, late = 0): void {
+    const { transport } = this;
+    if (!transport.playing) transport.pointer = null;
+    transport.play(song, 0, true, this.held(late));
+  }
+
+  continue(song: boolean, late = 0): void {
+    this.transport.play(song, this.kept, true, this.held(late));
+  }
+
+  private held(late: number): number {
+    return Math.min(LATEST * this.transport.rate, Math.max(0, late));
   }
 
   /** Keeps the place, for it to go on. */

@@ -59,6 +59,8 @@ export class Transport {
 
   /** First frame of the next block. */
   now = 0;
+  /** Frame of the stream on which this transport began. */
+  origin = 0;
   project: Project | null = null;
   gen = 0;
   /** Newest command applied. */
@@ -295,9 +297,9 @@ export class Transport {
 
   /**
    * The song from the pointer, when there is one and it is asked for; else the pattern on screen. `into` beats of it are
-   * over already; `master`: another machine gives the start, and nobody counts in.
+   * over already; `master`: another machine gave the start `late` frames ago, and nobody counts in.
    */
-  play(song: boolean, into = 0, master = false): void {
+  play(song: boolean, into = 0, master = false, late = 0): void {
     const { project } = this;
     if (this.place || !project) return;
     const row = song ? project.song[Math.max(0, placeOfRow(project, this.pointer))] : undefined;
@@ -319,7 +321,7 @@ export class Transport {
     const led = this.metronome.leading && this.recorder.armed && !master;
     const lead = led ? (timeSigNum * 4) / timeSigDen : 0;
     const bpm = this.master.tempo || (row ? rowTempo(project, row) : pattern.bpm);
-    const first = this.now + lead * this.clock.framesFor(bpm);
+    const first = this.now - late + lead * this.clock.framesFor(bpm);
     if (row) this.enterRow(row, first);
     else this.enter(pattern, null, first);
     if (led) this.nextClick = -timeSigNum;
