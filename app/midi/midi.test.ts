@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest';
+import type { PelmatraApp } from '../shell/app';
 import type { CcMapping } from '../ui';
+import { AppMidiEvents } from './app_midi_events';
 import { knobName, rangeOf, rescaled, savedRange } from './cc_fields';
 import { mappingShown, mappingStored } from './cc_mapping';
 import { ccMapRange } from './cc_range';
@@ -58,4 +60,16 @@ test('a knob keeps its place on another kind of control, and its name whole', ()
   expect(savedRange(null, { lo: 8000, hi: 16000 }, 'cc')).toEqual({ lo: 126, hi: 127 });
   const name = `${'a'.repeat(63)}🎹 and more`;
   expect([knobName(` ${name}`), knobName('  ')]).toEqual(['a'.repeat(63), '']);
+});
+
+test('a selected step takes keys from outside only where they are seen to enter', () => {
+  const steps: unknown[] = [];
+  const engine = { setUiSelection: (_track: string, step: number) => steps.push(step) };
+  const view = { engine, _midiAvailable: true, _selTrack: 'pad1', selectedStep: 3, _uiRecordKey: () => '00' };
+  for (const activeView of ['sequencer', 'settings', 'sequencer', 'song']) {
+    AppMidiEvents.prototype._pushUiSelectionToNative.call(
+      Object.assign(view, { activeView }) as unknown as PelmatraApp,
+    );
+  }
+  expect(steps).toEqual([3, -1, 3, -1]);
 });
