@@ -98,9 +98,11 @@ export class Dials {
   touch(slot: number, on: boolean): void {
     this.touched[slot] = on ? 1 : 0;
     if (on) this.aim(slot, this.own(slot), 0);
+    else if (this.automated(slot)) this.depart(slot, 0);
   }
 
   endTouches(): void {
+    for (const slot of this.lanes.slots) if (this.touched[slot] === 1) this.touch(slot, false);
     this.touched.fill(0);
   }
 

@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest';
-import type { CurvePoint, Lane, ParamMap, Project } from '../../vocabulary/index';
+import { type CurvePoint, type Lane, PARAM_IDS, type ParamMap, type Project } from '../../vocabulary/index';
 import { EVENT } from './events';
 import { lane, loudest, steepest, Table } from './fixture';
 import { Player, RENDER_QUALITY, RENDER_SEED } from './player';
@@ -126,7 +126,7 @@ describe('a change of pattern', () => {
   });
 });
 
-test('neither the jumps of a lane nor one that is being drawn click under a held tone', () => {
+test('no lane clicks under a held tone: where it jumps, while it is drawn, or when a hand takes its knob', () => {
   const stairs = (low: number, high: number) =>
     points([0, low], [0.1, low], [0.1, high], [0.3, high], [0.3, low], [0.5, high], [0.7, high], [0.7001, low]);
   for (const [target, low, high] of [
@@ -142,6 +142,11 @@ test('neither the jumps of a lane nor one that is being drawn click under a held
     for (let k = 0; k < 20; k++) {
       const drawn = k % 2 ? stairs(low, high) : points([0, high], [0.999, low]);
       loud = Math.max(loud, steepest(table.lanes([lane(target, drawn)]).render(4800)));
+    }
+    // The hand takes the knob from its lane, and lets it go.
+    for (let k = 0; k < 10; k++) {
+      table.core.post(table.core.frame + 311 * k, EVENT.touch, 1, PARAM_IDS[target], 1 - (k % 2));
+      loud = Math.max(loud, steepest(table.render(4800)));
     }
     expect(loud, target).toBeLessThan(still * 1.6 + 0.001);
   }
