@@ -61,6 +61,17 @@ describe('the same sound', () => {
     expect(Buffer.from(one.buffer).equals(Buffer.from(other.buffer))).toBe(true);
   });
 
+  test('a note sounds the same whatever its voice has played before', () => {
+    const driven = (effectParam1: number): ParamMap => ({ ...SYNTH, effectType: 'overdrive', effectParam1 });
+    const [again, fresh] = [true, false].map((played) => {
+      const table = new Table([{ params: driven(1) }, { params: driven(0) }]);
+      if (played) table.note(1, 0, 57, 4800);
+      table.render(24000);
+      return table.note(2, 24000, 57).render(4800);
+    });
+    expect(Buffer.from(again.buffer).equals(Buffer.from(fresh.buffer))).toBe(true);
+  });
+
   test('a sample at its root and rate comes out as it was stored', () => {
     const table = new Table(
       [{ params: { ...SINE, osc1Type: 'pcm', osc1Sample: 'tone', osc1Gain: 1, gain: 1 } }],
