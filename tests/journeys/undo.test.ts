@@ -222,3 +222,33 @@ test('after whatever fingers did, Undo and Redo pass the same documents, and eve
   expect((await undoable()).undoDepth).toBeGreaterThan(5);
   expect(errors).toEqual([]);
 });
+
+test('knobs that are only touched, and a look at another pattern, leave the redo where it is', async () => {
+  const { page, fingers, errors, tap, entries } = await openGrid('laptop', 16);
+  await page.evaluate(async () => {
+    const add = { op: 'addSongPattern', name: 'Other', cloneFrom: app._viewPattern };
+    await new Promise((done) => app.engine.applyEdit(JSON.stringify(add), done));
+    await app._refreshed();
+    app._navigateToSlot(app._patternPos(app._viewPattern));
+    app._padSidebarTabByTrack.set(app._trackIdAt(0)!, 'voice');
+    app._selectPad(app._trackIdAt(0)!);
+  });
+  await drawn(page);
+  await tap(3);
+  await expect.poll(() => entries()).toEqual([[3, 1]]);
+  await fingers.tap(page.locator('#undo-btn'));
+  await expect.poll(() => entries()).toEqual([]);
+
+  await fingers.tap(page.locator('.seq-pad-btn[data-pad="0"]'));
+  const knob = (label: string) => page.locator(`#sidebar .knob-wrap:has(.knob-label:text-is("${label}")) svg`).first();
+  await fingers.doubleTap(knob('Level'));
+  await fingers.tap(page.locator('.knob-dialog-ok'));
+  // Not far enough for the next of its steps.
+  await fingers.drag(knob('Oct'), 0, -4);
+  await fingers.tap(page.locator('.kp-pat-sel'));
+  await fingers.tap(page.locator('.manage-row:has-text("Other")'));
+  await drawn(page);
+  await fingers.tap(page.locator('#redo-btn:enabled'));
+  await expect.poll(() => entries()).toEqual([[3, 1]]);
+  expect(errors).toEqual([]);
+});
