@@ -63,17 +63,23 @@ const figures = (off) => {
 /** Behind a master: its Start comes two seconds after its clock, and the pulse that follows is the first beat. */
 async function behind(bpm) {
   const every = 2500 / bpm;
-  const first = await page.evaluate(
-    async ([tempo, pulse]) => {
-      const began = performance.now();
-      globalThis.stopClock = desk.clock('Keys', tempo);
-      await new Promise((done) => setTimeout(done, 2000));
-      desk.sent.length = 0;
-      desk.play('Keys', [0xfa]);
-      return began + Math.ceil((performance.now() - began) / pulse) * pulse;
-    },
-    [bpm, every],
-  );
+  const first = await page.evaluate(async (tempo) => {
+    const { inputs } = await navigator.requestMIDIAccess();
+    const keys = [...inputs.values()].find(({ name }) => name === 'Keys');
+    const hear = keys.onmidimessage;
+    const pulses = [];
+    keys.onmidimessage = (event) => {
+      if (event.data[0] === 0xf8) pulses.push(event.timeStamp);
+      hear(event);
+    };
+    globalThis.stopClock = desk.clock('Keys', tempo);
+    await new Promise((done) => setTimeout(done, 2000));
+    desk.sent.length = 0;
+    pulses.length = 0;
+    desk.play('Keys', [0xfa]);
+    await new Promise((done) => setTimeout(done, 500));
+    return pulses[0];
+  }, bpm);
   await page.waitForTimeout(minutes * 60_000);
   const notes = await page.evaluate(() => {
     stopClock();

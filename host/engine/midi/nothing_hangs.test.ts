@@ -227,6 +227,8 @@ class Evening extends Stage {
   }
 
   private stop(): void {
+    // Pressed before it has heard of a master's start, the view would wait four seconds for a frame that confirms it.
+    this.onFrame();
     this.say('transportStop');
     this.believe(false);
   }
@@ -287,7 +289,8 @@ class Evening extends Stage {
     }
     // A Start that no pulse has followed yet.
     this.play('Keys', 0xf8);
-    await this.run(300);
+    // A song that it led to its end at once is seen to have played for a second.
+    await this.run(1100);
     const plays = this.player?.transport.playing ?? false;
     const blind = this.playing === plays ? [] : [`the view shows that it ${plays ? 'stands' : 'plays'}`];
     this.rig({ midiReceiveStartStop: false, midiReceiveClock: false });

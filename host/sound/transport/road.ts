@@ -237,7 +237,8 @@ export class Road {
   }
 
   hear({ frame, recorded, midi, peaks, ended }: Report): void {
-    this.last = frame;
+    // A new audio thread speaks before it has heard where the one before it stood.
+    if (frame[frame.length + FENCE] >= this.last[this.last.length + FENCE]) this.last = frame;
     for (const [track, peak] of peaks) this.peaks.set(track, Math.max(peak, this.peaks.get(track) ?? 0));
     const fence = frame[frame.length + FENCE];
     while (this.waiting.length > 0 && this.waiting[0].number <= fence) this.waiting.shift();
