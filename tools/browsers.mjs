@@ -46,6 +46,8 @@ const WALK = {
       if (String(now) !== String(it.drawn)) throw new Error(`steps ${now} in place of ${it.drawn}`);
     };
     for (const comeBack of [() => window.go(url), () => window.back(), () => window.go(url)]) {
+      // Nobody is gone sooner, and what is drawn is written within that time.
+      await pause(500);
       await window.go(`${url}/img/app.svg`);
       await comeBack();
       await kept();

@@ -161,7 +161,7 @@ export class AppViews {
         const button = menuButton(entry);
         menu.append(button);
         eventManager.on(button, 'click', () => {
-          menu.classList.add('hidden');
+          closeAppMenu(menu);
           entry.run();
         });
       }
@@ -188,7 +188,7 @@ export class AppViews {
     // One that is still fading out: nothing beneath a dialog is touched.
     if (cancelTopDialog() || document.querySelector(DIALOG_OVERLAY_SEL)) return true;
     const menu = byId('app-menu');
-    if (menu && !menu.classList.contains('hidden')) menu.classList.add('hidden');
+    if (menu && !menu.classList.contains('hidden')) closeAppMenu(menu);
     else if (this.activeView !== 'sequencer') this._setActiveView(this._viewTrail.at(-1) ?? 'sequencer');
     else if (this._sampleSheetOnScreen()) this._closeSampleEditor();
     else if (this._drawerOpen()) this._closeSidebar();
@@ -204,12 +204,16 @@ export class AppViews {
   _wireBackButton(this: PelmatraApp): void {
     const host = platform();
     host?.onReady(() => host.on('back', () => this._onBackPressed()));
-    document.addEventListener('keydown', ({ key, target }) => {
-      if (key !== 'Escape') return;
-      if (target instanceof Element && target.matches('input, textarea')) leaveField(target as HTMLInputElement);
-      else this._leaveTopmost();
+    document.addEventListener('keydown', ({ key }) => {
+      if (key === 'Escape' && !leaveField()) this._leaveTopmost();
     });
   }
+}
+
+/** The keys are back at the button that opened it. */
+function closeAppMenu(menu: HTMLElement): void {
+  if (menu.contains(document.activeElement)) byId('app-menu-btn')?.focus({ preventScroll: true });
+  menu.classList.add('hidden');
 }
 
 function menuButton({ label, icon, lit, class: extra }: MenuEntry): HTMLButtonElement {

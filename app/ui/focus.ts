@@ -4,11 +4,11 @@
 const STOPS = 'a[href], button, input, textarea, [tabindex]';
 const TYPED = 'input:not([type="checkbox"], [type="range"]), textarea';
 
+const controls = (root: Element): HTMLElement[] =>
+  [...root.querySelectorAll<HTMLElement>(STOPS)].filter((el) => el.tabIndex >= 0 && !el.matches(':disabled'));
+
 /** What the tab key stops at, in its order. */
-export const tabStops = (root: Element): HTMLElement[] =>
-  [...root.querySelectorAll<HTMLElement>(STOPS)].filter(
-    (el) => el.tabIndex >= 0 && !el.matches(':disabled') && el.getClientRects().length > 0,
-  );
+export const tabStops = (root: Element): HTMLElement[] => controls(root).filter((el) => el.getClientRects().length > 0);
 
 /** What had the focus when a dialog opened. */
 interface Opener {
@@ -32,14 +32,16 @@ const nameOf = (el: HTMLElement): string =>
 /** Finds again, among what is drawn by then, the control that stands where this one did. */
 function placeOf(el: HTMLElement, panel: Element): () => HTMLElement | undefined {
   const name = nameOf(el);
-  const places = [panel, panel.parentElement, panel.parentElement?.parentElement].flatMap((root) => {
-    const stops = root ? tabStops(root) : [];
+  const around = [panel, panel.parentElement, panel.parentElement?.parentElement];
+  const places = around.flatMap((root) => {
+    // What goes from the page itself is a dialog, and the focus its opener's.
+    const stops = root && root !== document.body ? controls(root) : [];
     const alike = stops.filter((stop) => nameOf(stop) === name);
-    return root ? [{ root, at: stops.indexOf(el), turn: alike.indexOf(el) }] : [];
+    return root && alike.includes(el) ? [{ root, at: stops.indexOf(el), turn: alike.indexOf(el) }] : [];
   });
   return () => {
     const place = places.find(({ root }) => root.isConnected);
-    const stops = place ? tabStops(place.root) : [];
+    const stops = place ? controls(place.root) : [];
     const alike = stops.filter((stop) => nameOf(stop) === name);
     return place && (alike[place.turn] ?? alike.at(-1) ?? stops[Math.min(place.at, stops.length - 1)]);
   };
@@ -79,13 +81,16 @@ export function giveFocusBack(dialog: Element): void {
 /** The field that is typed in, as it was before. */
 let typing: { readonly field: HTMLInputElement; readonly text: string } | null = null;
 
-/** Escape: what was typed is taken back. */
-export function leaveField(field: HTMLInputElement): void {
-  if (typing?.field === field && field.value !== typing.text) {
-    field.value = typing.text;
-    field.dispatchEvent(new Event('input', { bubbles: true }));
+/** Takes back what was typed in the field that has the focus. Answers whether there is one. */
+export function leaveField(): boolean {
+  const field = document.activeElement;
+  if (!typing || field !== typing.field) return false;
+  if (typing.field.value !== typing.text) {
+    typing.field.value = typing.text;
+    typing.field.dispatchEvent(new Event('input', { bubbles: true }));
   }
-  field.blur();
+  typing.field.blur();
+  return true;
 }
 
 globalThis.document?.addEventListener('focusin', ({ target }) => {

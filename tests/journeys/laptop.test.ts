@@ -97,10 +97,21 @@ test('the keys go on where the hand was: at what was pressed, drawn anew or gone
   await page.waitForSelector('.knob-dialog-box');
   await press('Enter');
   expect(await plainly).toBe(true);
+  // Whatever closes, its opener has the keys again.
+  await expect.poll(() => reached(page)).toBe('Track');
+  await page.locator('.sb-tab-more').first().focus();
+  await press('Enter');
+  await page.locator('#action-menu button:text-is("Cancel")').focus();
+  await press('Enter');
+  await expect.poll(() => reached(page)).toBe('Actions');
   const destroying = asked(true);
   await page.waitForSelector('.knob-dialog-box');
   for (const key of ['Enter', 'Escape']) await press(key);
   expect(await destroying).toBe(false);
+
+  await page.click('#app-menu-btn');
+  for (const key of ['Tab', 'Escape']) await press(key);
+  expect(await reached(page)).toBe('Menu');
 
   await page.click('.kp-edit-pat');
   const name = page.locator('#sb-title-input');
