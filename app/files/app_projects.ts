@@ -81,6 +81,27 @@ export class AppProjects {
     });
   }
 
+  /** Another project has taken the place of the shown one, and the page goes on. */
+  _showReplacedProject(this: PelmatraApp): void {
+    this._releaseAllLatched();
+    this._exitEnvEdit();
+    this._exitAutomationEdit();
+    this._exitSampleEdit();
+    this.selectedStep = -1;
+    this._refreshFromStore(() => {
+      this._adoptSlotFromMeta();
+      // The first pull brought the old pattern's cells.
+      this._refreshFromStore(() => {
+        this._revalidateHeldIds();
+        if (!this._trackIdAt(0)) this.sidebarMode = 'pattern';
+        this._resetStepCache();
+        this._applyKitNames(this._currentKit());
+        this._renderWhole();
+        this._scheduleStoreViewRefresh();
+      });
+    });
+  }
+
   _renderWhole(this: PelmatraApp): void {
     this.render();
     this._refreshPadMuteClasses();
@@ -101,7 +122,7 @@ export class AppProjects {
       const why = `It could not be saved (${saved.detail}), so the previous project stays.`;
       await this._openAlertDialog('Could not keep the loaded project', why);
     } else if (saved && !saved.ok && (await this._askUnkept())) {
-      this._adoptInstalledSlot();
+      this._showReplacedProject();
       this._setActiveView('sequencer');
       return;
     }

@@ -143,7 +143,7 @@ test.each([
   Object.assign(view, {
     _whyUnsaved: () => '',
     _setActiveView: () => {},
-    _adoptInstalledSlot: () => told.push('stays'),
+    _showReplacedProject: () => told.push('stays'),
   });
   view._openDialog = async ({ title }) => {
     told.push(String(title));

@@ -29,7 +29,7 @@ export class AppRecovery {
   _followLiveFile(this: PelmatraApp, { taken, copied }: LiveFileNews): void {
     if (taken) {
       this._cancelPreviewSession();
-      this._adoptInstalledSlot();
+      this._showReplacedProject();
     }
     // What could not be kept until now can be.
     if (this._saveError) this._bgSave();
@@ -81,7 +81,7 @@ export class AppRecovery {
   _revertToPin(this: PelmatraApp, { name }: RecoveryPin): void {
     this._confirmIfUnsaved(async () => {
       if (!(await this._importSource('project', { pin: name }))) return;
-      this._adoptInstalledSlot();
+      this._showReplacedProject();
       this._setActiveView('sequencer');
       this._scheduleSave();
     });
