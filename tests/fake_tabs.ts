@@ -18,6 +18,7 @@ export class Thread {
   busyUntil = 0;
   /** When the latest task that came from outside arrives: they keep their order. */
   lastArrival = 0;
+  readonly listeners: [event: string, heard: () => void][] = [];
   constructor(readonly tab: Tab) {}
 }
 
@@ -63,6 +64,13 @@ export class FakeBrowser {
     vi.stubGlobal('navigator', { locks: this.locks });
     vi.stubGlobal('indexedDB', { open: () => this.database.open() });
     vi.stubGlobal('IDBKeyRange', Range);
+    vi.stubGlobal('addEventListener', (event: string, heard: () => void) => this.thread.listeners.push([event, heard]));
+    const stored = new Map<string, string>();
+    vi.stubGlobal('localStorage', {
+      getItem: (key: string) => stored.get(key) ?? null,
+      setItem: (key: string, text: string) => stored.set(key, text),
+      removeItem: (key: string) => stored.delete(key),
+    });
     vi.stubGlobal(
       'BroadcastChannel',
       class extends Line {
@@ -82,6 +90,10 @@ export class FakeBrowser {
   /** Runs something in a thread, as its own script would. */
   in<T>(thread: Thread, run: () => T): T {
     return running.run(thread, run);
+  }
+
+  fire({ page }: Tab, event: string): void {
+    for (const [name, heard] of page.listeners) if (name === event) this.in(page, heard);
   }
 
   private add(thread: Thread, due: number, run: () => void): Task {

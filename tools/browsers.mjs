@@ -48,8 +48,11 @@ const WALK = {
     for (const comeBack of [() => window.go(url), () => window.back(), () => window.go(url)]) {
       // Nobody is gone sooner, and what is drawn is written within that time.
       await pause(500);
+      await window.run(() => void Object.assign(globalThis, { left: true }));
       await window.go(`${url}/img/app.svg`);
       await comeBack();
+      // A page that was put to sleep begins anew.
+      await until('the page', () => window.run(() => !('left' in globalThis)).catch(() => false));
       await kept();
       await drawStep(it);
     }

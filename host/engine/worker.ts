@@ -109,8 +109,9 @@ door.services = {
   ),
   FileStorePlugin: service(fileStoreActions(files, descriptors, surroundings)),
 };
-door.on('start', ({ cleanEnd, base }: { cleanEnd: boolean; base: string }) => {
+door.on('start', ({ cleanEnd, ownerLeft, base }: { cleanEnd: boolean; ownerLeft: boolean; base: string }) => {
   live.cleanEnd = cleanEnd;
+  live.owner.hasLeft = ownerLeft;
   surroundings.base = base;
 });
 door.on('openedWith', (file: File | string) => {

@@ -1,6 +1,22 @@
-/** An engine that is busy answers nobody. While it owns the live project, its page tells the other tabs that it lives. */
+/**
+ * The page's part in who keeps the live project. An engine that is busy answers nobody: while it owns the file, its page
+ * tells the other tabs that it lives. And a page that is left says so, for it may sleep with the file in its hands.
+ */
 import { FILE_LINE, type FileTalk } from '../../vocabulary/bridge';
 import type { Port } from './bridge';
+
+const LEFT = 'pelmatra.ownerLeft';
+
+/** Where storage is refused nobody has left, and whoever wants the file has to ask for longer. */
+function attempt<T>(work: () => T): T | null {
+  try {
+    return work();
+  } catch {
+    return null;
+  }
+}
+
+export const ownerLeft = (): boolean => attempt(() => localStorage.getItem(LEFT)) !== null;
 
 export function fileOrders(): Port {
   const line = new BroadcastChannel(FILE_LINE);
@@ -9,10 +25,14 @@ export function fileOrders(): Port {
     if (!owner || word !== 'whose' || name === owner) return;
     line.postMessage({ word: 'mine', name: owner, starting: false } satisfies FileTalk);
   };
+  const stay = () => owner && attempt(() => localStorage.removeItem(LEFT));
+  addEventListener('pagehide', () => owner && attempt(() => localStorage.setItem(LEFT, '1')));
+  addEventListener('pageshow', stay);
   return {
     /** 0 when the file is another tab's. */
     speakFor: (name: number) => {
       owner = name;
+      stay();
     },
   };
 }

@@ -91,3 +91,13 @@ export function keepHolds(): void {
     event.preventDefault();
   });
 }
+
+/**
+ * A browser may put a page that was left to sleep, to show it again at "Back". An engine that slept would keep the
+ * project's file, and with a write under way the whole storage, from the page that comes next. So it ends, before anybody
+ * else who hears of the leaving can begin another write, and a page that is shown again starts anew.
+ */
+export function endWhenLeft(engine: Worker): void {
+  addEventListener('pagehide', ({ persisted }) => persisted && engine.terminate());
+  addEventListener('pageshow', ({ persisted }) => persisted && location.reload());
+}

@@ -1,15 +1,17 @@
 /** The host's page part. Loaded before every script of the view, which refuses to start without `pelmatraHost`. */
 import engineUrl from '../engine/worker.ts?worker&url';
 import { Bridge } from './bridge';
-import { fileOrders } from './file_line';
-import { followBack, followPage, keepHolds, takeCleanEnd, takeOpenedFiles } from './life';
+import { fileOrders, ownerLeft } from './file_line';
+import { endWhenLeft, followBack, followPage, keepHolds, takeCleanEnd, takeOpenedFiles } from './life';
 import { MidiPort } from './midi_port';
 import { Platform } from './platform';
 import { reportOrders } from './report_port';
 import { StreamPort } from './stream_port';
 
-const bridge = new Bridge(new Worker(engineUrl, { type: 'module', name: 'engine' }));
-bridge.notice('start', { cleanEnd: takeCleanEnd(), base: document.baseURI });
+const engine = new Worker(engineUrl, { type: 'module', name: 'engine' });
+endWhenLeft(engine);
+const bridge = new Bridge(engine);
+bridge.notice('start', { cleanEnd: takeCleanEnd(), ownerLeft: ownerLeft(), base: document.baseURI });
 const stream = new StreamPort(bridge);
 bridge.serve(stream.orders);
 bridge.serve(new MidiPort(bridge, stream).orders);

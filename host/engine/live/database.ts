@@ -61,10 +61,10 @@ export class Database {
     return Promise.race([opening, patience()]);
   }
 
-  /** One that opens may still refuse every transaction. */
+  /** One that opens may still refuse every transaction, or have a store held by a page that sleeps. */
   private static async tried(): Promise<Database> {
     const database = new Database(await connected(VERSION).catch(() => connected()));
-    await database.keys('saves');
+    await Promise.all([database.keys('saves'), database.keys('log')]);
     return database;
   }
 

@@ -23,7 +23,7 @@ interface Draft {
   readonly marked: boolean;
   /** The newest row of the log that it holds. */
   readonly row: number;
-  /** How often the file had come to this tab by then. */
+  /** How often this tab had taken up the file from another by then. */
   readonly reign: number;
 }
 
@@ -81,19 +81,19 @@ export class LiveFile {
   cleanEnd = true;
   readonly opened = Database.open();
   readonly copies = new Copies(this.opened);
+  readonly owner = new Owner();
   /** Whether this tab writes the file. */
   owns = false;
   onNews: (news: LiveFileNews) => void = () => {};
   /** Who is to answer other tabs while this thread is busy; 0 for nobody. */
   onOwner: (name: number) => void = () => {};
-  private readonly owner = new Owner();
   /** Loads and saves, one after another. */
   private turn: Promise<unknown>;
   private database: Database | null = null;
   private pen: Pen | null = null;
   private log: Log | null = null;
   private reign = 0;
-  /** The latest one that began with another tab's newer state in the place of ours. */
+  /** The latest one that put another tab's newer state in the place of ours. */
   private overtaken = 0;
   private installing = false;
   private failure = '';
@@ -311,8 +311,7 @@ export class LiveFile {
     if (!log || !pen || this.owns || !store.installed || !owner.isOwner) return;
     await pen.take();
     const taken = await this.catchUp(log);
-    this.reign++;
-    if (taken) this.overtaken = this.reign;
+    if (!taken) this.reign++;
     this.owns = owner.isOwner;
     if (!this.owns) return;
     owner.spare = true;
@@ -347,6 +346,7 @@ export class LiveFile {
       await this.copies.keep(documentText(copied, store.counters), now, 'tab');
     }
     this.install(found, newest);
+    this.overtaken = ++this.reign;
     this.onNews({ taken: true, copied: copied !== null });
     return true;
   }

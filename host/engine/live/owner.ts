@@ -25,6 +25,8 @@ export class Owner {
   onTurn: () => void = () => {};
   /** Whether a tab that starts may have the file at once: it came late to us, and we have changed nothing since. */
   spare = false;
+  /** Whether the page of the owner before was left: then one question is enough. Known soon after the start. */
+  hasLeft = false;
   /** In what we say, so that our own page's word is not taken for another tab's. */
   readonly name = Math.random();
   private readonly line = new BroadcastChannel(FILE_LINE);
@@ -56,11 +58,12 @@ export class Owner {
     const end = Date.now() + PATIENCE;
     while (!(await this.reach()) && Date.now() < end);
     this.starting = false;
+    this.hasLeft = false;
     this.decide();
   }
 
   private async ask(): Promise<boolean> {
-    for (let silent = 0; !this.isOwner && silent < SILENCE; silent++) {
+    for (let silent = 0; !this.isOwner && silent < (this.hasLeft ? 1 : SILENCE); silent++) {
       if (silent === QUIET) this.decide();
       this.answered = false;
       this.say('whose');

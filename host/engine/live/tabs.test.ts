@@ -5,7 +5,7 @@
  */
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { FakeBrowser, Tab } from '../../../tests/fake_tabs';
-import { fileOrders } from '../../page/file_line';
+import { fileOrders, ownerLeft } from '../../page/file_line';
 import { ProjectStore } from '../store/store';
 import { LiveFile } from './live_file';
 
@@ -37,6 +37,7 @@ class OpenTab {
       const store = new ProjectStore();
       return [store, new LiveFile(store)];
     });
+    this.live.owner.hasLeft = browser.in(page, ownerLeft);
     this.live.onOwner = (name) => browser.send(page, () => speakFor(name));
     this.live.onNews = ({ taken, copied }) => this.news.push(copied ? 'copied' : taken ? 'taken' : 'ours');
     this.store.onChange(({ savedBefore, origin }) => {
@@ -78,13 +79,17 @@ class OpenTab {
 
   /** Hidden first, as a page is; a tab that crashes is not even that. */
   async end(how: 'closed' | 'crashed' | 'asleep'): Promise<void> {
-    if (how !== 'crashed') this.ask(() => this.live.pageHidden());
+    if (how !== 'crashed') {
+      browser.fire(this.tab, 'pagehide');
+      this.ask(() => this.live.pageHidden());
+    }
     await browser.pass(how === 'crashed' ? 0 : 20);
     browser.stop(this.tab, how === 'asleep' ? 'asleep' : 'gone');
   }
 
   wake(): void {
     this.tab.asleep = false;
+    browser.fire(this.tab, 'pageshow');
     this.ask(() => this.live.pageShown());
   }
 }
@@ -174,6 +179,21 @@ test('a page that sleeps loses the file to the next one, and goes on from its ne
   await browser.pass(3000);
   await edited(first, 'c');
   expect(first.kept).toEqual(['a', 'b', 'c']);
+});
+
+test('what is done on a page is kept, however soon it is left for the next one', async () => {
+  browser = new FakeBrowser();
+  let shown = await opened();
+  await edited(shown, 'a');
+  for (const note of ['b', 'c', 'd']) {
+    await shown.end('asleep');
+    shown = new OpenTab();
+    await browser.pass(400);
+    shown.edit(note);
+    await browser.pass(50);
+  }
+  await shown.end('asleep');
+  expect((await opened()).notes).toEqual(['a', 'b', 'c', 'd']);
 });
 
 test('an owner that computes for seconds, or whose page does, keeps the file', async () => {
