@@ -68,15 +68,21 @@ test('a click that moves a little turns nothing, a drag needs no hold, and the w
 
 test('the keys go on where the hand was: at what was pressed, drawn anew or gone, and never at a button before it', async () => {
   const { page, press, errors } = await open();
-  const empty = page.locator('.seq-step[data-pad="0"]:not(.active)');
-  const plain = await firstSteps(page);
-  await empty.nth(0).click();
+  const steps = () => firstSteps(page);
+  const draw = async () => {
+    const before = await steps();
+    await page.locator('.seq-step[data-pad="0"]:not(.active)').first().click();
+    await expect.poll(steps).not.toBe(before);
+    return steps();
+  };
+  const one = await draw();
+  await draw();
   await page.click('#undo-btn');
-  await expect.poll(() => firstSteps(page)).toBe(plain);
-  await empty.nth(0).click();
-  await expect.poll(() => firstSteps(page)).not.toBe(plain);
+  await expect.poll(steps).toBe(one);
+  const drawn = await draw();
   await press('Space');
-  expect(await firstSteps(page)).not.toBe(plain);
+  await page.waitForTimeout(300);
+  expect(await steps()).toBe(drawn);
 
   await page.locator('.seq-pad-btn').first().click();
   const by = async (selector: string, ...keys: string[]) => {
