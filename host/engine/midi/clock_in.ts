@@ -21,6 +21,11 @@ export class ClockIn {
     return (this.pulses - 1) % PULSES === 0;
   }
 
+  /** Since the master's start. */
+  get sixteenths(): number {
+    return (this.pulses - 1) / SIXTEENTH;
+  }
+
   get onSixteenth(): boolean {
     return (this.pulses - 1) % SIXTEENTH === 0;
   }

@@ -16,7 +16,9 @@ interface Moment {
 }
 
 const REPORT_EVERY = 1000;
-const known = (heard?: number): [] | [number] => (heard === undefined ? [] : [heard]);
+/** What can be told only while a stream runs. */
+const known = <T extends number[]>(heard: number | undefined, ...more: T): [] | [number, ...T] =>
+  heard === undefined ? [] : [heard, ...more];
 const now = (): number => performance.timeOrigin + performance.now();
 
 export class Master {
@@ -68,7 +70,8 @@ export class Master {
     if (waiting) {
       if (clock.bpm) road.send('masterClock', clock.bpm, 0);
       this.lead(waiting, heard);
-    } else if (clock.onSixteenth && clock.locked) road.send('masterClock', clock.bpm, now() - at, ...known(heard));
+    } else if (clock.onSixteenth && clock.locked)
+      road.send('masterClock', clock.bpm, now() - at, ...known(heard, clock.sixteenths));
     if (clock.onBeat) outcomes.add('extBeat', {});
     if (clock.locked !== locked) this.report();
     this.watch ??= setInterval(() => this.look(), REPORT_EVERY);

@@ -1,7 +1,7 @@
 import { describe, expect, test } from 'vitest';
 import type { Project } from '../../../vocabulary/index';
 import { Ahead } from './ahead';
-import { cells, Listener, project, step } from './fixture';
+import { CELL, cells, Listener, project, step } from './fixture';
 import type { MidiOut } from './notes';
 import { trailOf } from './playhead';
 
@@ -168,5 +168,22 @@ describe('another machine leads', () => {
     }
     const beats = (transport.now + 960) / 28_800;
     expect(transport.beat).toBeCloseTo(beats, 2);
+  });
+
+  test('a sixteenth that a break in the sound has cost is made up for, and a pause of its clock is not', () => {
+    for (const [lost, left] of [
+      [0.9, 0],
+      [5.1, 5],
+    ]) {
+      const { transport } = new Listener(project());
+      transport.master.pulse(120, 0);
+      transport.master.start(false);
+      for (let n = 1; n < 160; n++) {
+        const due = (n + lost) * CELL;
+        while (transport.now < due) transport.advance(64);
+        transport.master.pulse(120, transport.now - due, n);
+      }
+      expect(transport.travelledAt((159 + lost) * CELL) * 4).toBeCloseTo(159 + left, 1);
+    }
   });
 });

@@ -8,12 +8,16 @@ import type { Transport } from './transport';
 const PULL = 0.04;
 /** The most of its beginning that a start makes up for at once, in seconds. */
 const LATEST = 0.25;
+/** So many sixteenths off, the clock has paused while the music went on: then the nearest one will do. */
+const ASTRAY = 2;
 
 export class Master {
   /** 0 while no clock is followed. */
   tempo = 0;
   /** Beats into the row or pattern from which a Continue goes on. */
   kept = 0;
+  /** Beats into the row or pattern at which it has started the run; null when it has not. */
+  begun: number | null = null;
   /** A song position that waits for the end of the pass. */
   located: { readonly beats: number; readonly into: number } | null = null;
   /** Picked while the document's current pattern was `seen`: the view may not have followed yet. */
@@ -87,13 +91,19 @@ export class Master {
       : undefined;
   }
 
-  /** On every sixteenth, `late` frames ago. What is heard shall be there then; 0 lets the clock go. */
-  pulse(bpm: number, late: number): void {
-    const { place, clock, now, starting } = this.transport;
+  /**
+   * On every sixteenth, `late` frames ago. What is heard shall be there then; 0 lets the clock go. `count`: sixteenths since
+   * the master's start. After a break in the sound the nearest one may be another.
+   */
+  pulse(bpm: number, late: number, count?: number): void {
+    const { transport, begun } = this;
+    const { place, now, starting } = transport;
     let tempo = bpm;
     if (place && bpm > 0 && !starting) {
-      const sixteenths = clock.beatAt(now - late) * 4;
-      const ahead = sixteenths - Math.round(sixteenths);
+      const sixteenths = transport.travelledAt(now - late) * 4;
+      const nearest = sixteenths - Math.round(sixteenths);
+      const counted = begun === null || count === undefined ? nearest : sixteenths - begun * 4 - count;
+      const ahead = Math.abs(counted) < ASTRAY ? counted : nearest;
       // Made up for within a beat, but never so fast that it is heard as a change of tempo.
       tempo *= 1 - Math.min(PULL, Math.max(-PULL, ahead / 4));
     }

@@ -139,6 +139,10 @@ export class Transport {
     return this.place ? this.behind + this.place.played + this.span.from - this.place.from : 0;
   }
 
+  travelledAt(frame: number): number {
+    return this.travelled + this.clock.beatAt(frame) - this.span.from;
+  }
+
   get viewed(): PatternHead | null {
     return viewedPattern(this.project);
   }
@@ -306,6 +310,7 @@ export class Transport {
     const pattern = row ? patternOf(project, row.pattern) : (this.master.patternIn(project) ?? this.viewed);
     if (!pattern) return;
     this.master.kept = 0;
+    this.master.begun = master ? into : null;
     this.moves++;
     this.queued = null;
     this.cue = null;
