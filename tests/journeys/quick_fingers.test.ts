@@ -262,6 +262,23 @@ test('an undo by the other thumb takes back what a curve was drawn to, and the r
   await expect.poll(middle).toEqual([0.5, before]);
 });
 
+test('a name is typed while the chain goes on, and the panel then shows what plays', async () => {
+  const { page, fingers } = await openGrid('landscape', 16);
+  const names = () => page.evaluate(() => app._snapMeta().slots.map(({ name }) => name));
+  const [, second] = await names();
+  await page.evaluate(() => app._openSidebarView('pattern'));
+  const title = page.locator('#sb-title-input');
+  await fingers.tap(title);
+  await page.keyboard.press('Control+A');
+  await page.keyboard.type('Typed');
+  await page.evaluate(() => app._switchPatternDuringPlayback(1));
+  await drawn(page);
+  expect(await title.inputValue()).toBe('Typed');
+  await page.keyboard.press('Enter');
+  await expect.poll(() => title.inputValue()).toBe(second);
+  expect((await names()).slice(0, 2)).toEqual(['Typed', second]);
+});
+
 test('a question that the engine is late for is asked once', async () => {
   const { page, tap } = await openGrid('landscape', 16);
   await tap(2);
