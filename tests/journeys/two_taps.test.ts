@@ -25,8 +25,10 @@ function walker() {
   const tappable =
     'button, select-button, a[href^="#"], .sb-hdr-toggle, .fb-row, .manage-row, .song-cue-mark, #sidebar-handle, ' +
     `.env-curve-preview, .sample-wave-preview, .sb-name-hdr, ${overlays}`;
-  // They leave the page, ask the machine for something, or are the same for every file and pattern.
-  const never = 'a[href^=http], a[href^=mailto], .app-menu-quit, .fb-get, .fb-upload, :disabled, [disabled]';
+  // They leave the page, ask the machine for something, or mean something of their own by two taps.
+  const never =
+    'a[href^=http], a[href^=mailto], .app-menu-quit, .fb-get, .fb-upload, :disabled, [disabled], ' +
+    '.seq-pad-btn[data-pad], .oct-btn, .kb-accent-btn';
   const neverSays = /quit|factory|upload|download|full ?screen|restart|bluetooth|send|share|undo|redo/i;
   const top = () => [...document.querySelectorAll(overlays)].at(-1);
   const shown = (selector: string) => document.querySelector(selector)?.checkVisibility() === true;
@@ -77,7 +79,8 @@ function walker() {
       await app._refreshed();
       await new Promise(requestAnimationFrame);
       const now = screen() + document.querySelectorAll('*').length;
-      if (now === before && !document.querySelector('.fb-closing')) return;
+      const moves = document.getAnimations().some((one) => one instanceof CSSTransition && one.playState === 'running');
+      if (now === before && !moves && !document.querySelector('.fb-closing')) return;
       before = now;
     }
   };
@@ -112,11 +115,13 @@ function walker() {
         if (top()) await new Promise((next) => setTimeout(next, 30));
       }
       if (app.playing) app._stop();
+      await settled();
       app._flushQueuedEdits();
       await app._refreshed();
       if ((await app.engine.saveProject()) !== project) {
         await app.engine.loadProject(project);
         await app._refreshed();
+        app._adoptSlotFromMeta();
         app._renderWhole();
         await settled();
       }
@@ -218,8 +223,6 @@ async function tryEverything(page: Page): Promise<{ tried: number; faults: strin
       if (twice.document !== once.document) faults.push(`${story}: the project is another one`);
       else if (twice.screen !== once.screen && twice.screen !== here.screen)
         faults.push(`${story}: ${twice.screen} and not ${once.screen}`);
-      if (process.env.TELL)
-        console.log(story, '→', once.screen, faults.at(-1)?.startsWith(story) ? `FAULT ${faults.at(-1)}` : '');
     }
   }
   return { tried, faults };
