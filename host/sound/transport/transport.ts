@@ -446,15 +446,19 @@ export class Transport {
     this.sequencer.playLoose(this.now, edge);
     this.hands.advance(edge);
     this.notes.flush(to);
-    if (this.place) this.announce(this.place, edge - frames, edge);
+    if (this.place) this.lookAhead(this.place, frames);
     this.now = to;
     if (this.place) this.confirmed = true;
   }
 
-  /** Tells the core a little ahead that the music will go on elsewhere in the same kit: lanes take their time to get there. */
-  private announce(place: Place, from: number, to: number): void {
-    const moment = this.clock.frameAt(place.end) - TURN_SECONDS * this.rate;
-    if (this.starting || moment < from || moment >= to) return;
+  /** Whether the end of the pass is so near that the core has to hear of it. */
+  private lookAhead(place: Place, frames: number): void {
+    const left = this.clock.frameAt(place.end) - TURN_SECONDS * this.rate - edgeOf(this.now);
+    if (left >= 0 && left < frames && !this.starting) this.announce(place);
+  }
+
+  /** Tells the core that the music will go on elsewhere in the same kit: lanes take their time to get there. */
+  private announce(place: Place): void {
     const next = this.follower();
     if (next.kind === 'again' && !place.row) return;
     const row = next.kind === 'row' ? next.row : next.kind === 'again' ? place.row : null;
@@ -463,8 +467,9 @@ export class Transport {
     const goesOn = next.kind === 'again' && pattern.id === place.pattern.id;
     const beat = goesOn ? place.nextFrom : new Place(pattern, row, 0, 0, 0, this.exact).from;
     if (goesOn && beat === place.end) return;
-    const frame = frameOf(moment);
-    this.turn = { frame: frameOf(this.clock.frameAt(place.end)), beat, pattern: pattern.id };
+    const end = this.clock.frameAt(place.end);
+    const frame = frameOf(end - TURN_SECONDS * this.rate);
+    this.turn = { frame: frameOf(end), beat, pattern: pattern.id };
     const frames = this.turn.frame - frame;
     const lanes = this.project?.lanes[pattern.id] ?? null;
     this.sink.post(frame, EVENT.turn, idToWire(pattern.kitId), frames, beat, 0, 0, 0, lanes);
