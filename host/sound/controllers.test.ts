@@ -64,6 +64,26 @@ test('lanes and modulators move an instrument, no faster than it can follow, and
   expect(run(0.5).knob).toEqual([64]);
 });
 
+test('a pattern that is called off at the last moment leaves the lanes of the one that plays on', () => {
+  const { patterns, lanes, ...made } = instrument();
+  const player = new Player(RATE, 1, 2);
+  player.goOutside();
+  player.stage({ ...made, lanes, patterns: [...patterns, { ...patterns[0], id: 'pat2' }] }, 1);
+  const block = new Float32Array(128);
+  const bends = new Set<number>();
+  player.command(1, ['transportPlay', 0, false]);
+  player.command(2, ['transportQueuePattern', 'pat2', -1]);
+  for (let at = 0; at < 4 * RATE; at += 128) {
+    if (at === 2 * RATE - 256) player.command(3, ['transportQueuePattern', 'pat1', -1]);
+    player.render(block, block, 128);
+    const events = player.report()?.midi ?? [];
+    for (const one of events) {
+      if (at > 2 * RATE && one.kind === 'control' && one.control === controllerId('pb', 0)) bends.add(one.value);
+    }
+  }
+  expect(bends.size).toBeGreaterThan(100);
+});
+
 test('a lane that jumps with a note has moved the instrument before it begins', () => {
   const points = [0, 0, 1, 1].map((v, n) => ({ t: [0, 0.25, 0.25, 0.999][n], v, b: 0 }));
   const lane = { id: 'lane1' as const, stepCount: 16, lengthBeats: 4, snapToSteps: false, points };

@@ -532,6 +532,8 @@ export class Transport {
     this.master.located = null;
     // A cue for the pattern that plays is spent without a restart.
     this.cue = null;
+    // It has come, or was called off at the last moment.
+    this.turn = null;
     this.moves++;
     if (next.kind === 'again') this.repeat(place, moment);
     else if (next.kind === 'row') this.enterRow(next.row, moment);
