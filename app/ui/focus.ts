@@ -35,7 +35,7 @@ function placeOf(el: HTMLElement, panel: Element): () => HTMLElement | undefined
   const around = [panel, panel.parentElement, panel.parentElement?.parentElement];
   const places = around.flatMap((root) => {
     // What goes from the page itself is a dialog, and the focus its opener's.
-    const stops = root && root !== document.body ? controls(root) : [];
+    const stops = root && !root.contains(document.body) ? controls(root) : [];
     const alike = stops.filter((stop) => nameOf(stop) === name);
     return root && alike.includes(el) ? [{ root, at: stops.indexOf(el), turn: alike.indexOf(el) }] : [];
   });
@@ -47,12 +47,19 @@ function placeOf(el: HTMLElement, panel: Element): () => HTMLElement | undefined
   };
 }
 
+/** Finds again what has lost the focus in this very turn, to a panel that is drawn anew. */
+let lost: (() => HTMLElement | undefined) | null = null;
+
 /** Called before a panel is drawn anew, all in one go. */
 export function keepFocus(panel: Element): void {
   const el = focused();
   if (el && el !== panel && panel.contains(el)) {
     const again = placeOf(el, panel);
-    queueMicrotask(() => focusIfNone(again()));
+    lost = again;
+    queueMicrotask(() => {
+      lost = null;
+      focusIfNone(again());
+    });
   }
   for (const opener of openers) {
     if (!panel.contains(opener.el)) continue;
@@ -66,7 +73,7 @@ export function keepFocus(panel: Element): void {
 /** Once the dialog has gone, the keys are again where they were when it opened. */
 export function giveFocusBack(dialog: Element): void {
   // One that opens as another closes has the same opener.
-  const el = focused() ?? openers.findLast((opener) => !opener.dialog.isConnected)?.el;
+  const el = focused() ?? lost?.() ?? openers.findLast((opener) => !opener.dialog.isConnected)?.el;
   if (!el || dialog.contains(el)) return;
   const opener: Opener = { dialog, el };
   openers.push(opener);

@@ -105,11 +105,13 @@ test('the keys go on where the hand was: at what was pressed, drawn anew or gone
   expect(await plainly).toBe(true);
   // Whatever closes, its opener has the keys again.
   await expect.poll(() => reached(page)).toBe('Track');
-  await page.locator('.sb-tab-more').first().focus();
+  // This one draws the panel anew under its menu.
+  const more = page.locator('.sb-tab:has-text("Synth") .sb-tab-more');
+  await more.focus();
   await press('Enter');
   await page.locator('#action-menu button:text-is("Cancel")').focus();
   await press('Enter');
-  await expect.poll(() => reached(page)).toBe('Actions');
+  await expect.poll(() => more.evaluate((el) => el === document.activeElement)).toBe(true);
   const destroying = asked(true);
   await page.waitForSelector('.knob-dialog-box');
   for (const key of ['Enter', 'Escape']) await press(key);
