@@ -90,4 +90,18 @@ describe('the road to the audio thread', () => {
     road.close();
     expect(trail(road)).toMatchObject({ playing: 0, gen: 9, fence: cue });
   });
+
+  test('a Play that a closing stream has heard and never played is played by the next one', () => {
+    const road = new Road();
+    const old = new Far();
+    road.stage(project(), 1);
+    road.open(old);
+    road.send('transportPlay', 0, false);
+    old.report(road);
+    const fresh = new Far();
+    road.open(fresh);
+    fresh.audio.run(64);
+    fresh.report(road);
+    expect(trail(road).playing).toBe(1);
+  });
 });

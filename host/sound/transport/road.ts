@@ -7,7 +7,7 @@ import { memoryIn, type Sound, type Wavetable } from '../samples';
 import { type Change, changeBetween } from './changes';
 import { apply, type Command, type CommandName } from './commands';
 import { type MidiOut, SILENCE } from './notes';
-import { playheadOf, trailOf } from './playhead';
+import { playheadOf } from './playhead';
 import type { Recorded } from './recorder';
 import { Transport } from './transport';
 
@@ -119,7 +119,7 @@ export class Road {
 
   /** A new audio thread. It goes on where the one before stood, and is told what that one never answered. */
   open(far: Far): void {
-    const first = this.far === null && this.near.playing;
+    if (!this.far) this.last = playheadOf(this.near);
     this.far = far;
     this.parting = false;
     const change = changeBetween(null, this.project);
@@ -131,8 +131,6 @@ export class Road {
       // What was played on a stream that broke off is late by now.
       if (command[0].startsWith('transport')) far.postMessage({ kind: 'command', number, command });
     }
-    // A Play that nobody could hear yet.
-    if (first) this.send('transportPlay', 0, trailOf(this.near).songRow !== null);
     this.onOpen();
   }
 
@@ -148,9 +146,7 @@ export class Road {
     this.far = null;
     this.near = new Transport(48000, SILENCE, 0);
     if (this.project) this.near.stage(this.project, this.gen);
-    const stopped = [...this.last];
-    stopped[stopped.length + PLAYING] = 0;
-    this.near.resume(playheadTrail(stopped));
+    this.near.resume({ ...playheadTrail(this.last), pattern: null });
     for (const { number, command } of this.waiting) apply(this.near, number, command);
     this.waiting = [];
   }

@@ -651,7 +651,8 @@ export class Transport {
     this.decks.number = trail.deck;
     const { project } = this;
     if (placeOfRow(project, trail.pointer) >= 0) this.pointer = trail.pointer;
-    if (trail.playing !== 1 || !project) return;
+    // A start that no block has followed yet has its pattern too.
+    if (trail.pattern === null || !project) return;
     const row = project.song[placeOfRow(project, trail.songRow)];
     const pattern = patternOf(project, trail.pattern) ?? this.viewed;
     if (!pattern) return;
