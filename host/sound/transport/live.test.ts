@@ -65,6 +65,14 @@ describe('keys and latches', () => {
     ]);
   });
 
+  test('a key held over a handover ends too where the view is ahead and the music has yet to begin', () => {
+    const { listener, send, ends } = keys();
+    send(press(60));
+    listener.run(640);
+    send(['handoverToKit', 'kit1']);
+    expect(ends()).toEqual([[60, 640]]);
+  });
+
   test('the note-off names the note as played, though the key was transposed and then moved', () => {
     const at = (transpose: number) =>
       project({ kits: { kit1: { pad1: { padType: 'poly', pitchMode: 'noteTranspose' } } }, patterns: [{ transpose }] });

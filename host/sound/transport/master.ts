@@ -56,7 +56,6 @@ export class Master {
     if (!place) return;
     const kept = Math.max(0, place.played + clock.beatAt(now) - place.from);
     this.transport.stop();
-    this.transport.stoppedUnasked = true;
     this.kept = kept;
   }
 

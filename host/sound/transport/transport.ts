@@ -94,8 +94,6 @@ export class Transport {
 
   private lens: Lens = pitchLens(0, 'chromatic', 0);
   private nextClick = 0;
-  /** By itself or by a master: the view may still act as if it played. */
-  stoppedUnasked = false;
   /** Rows last exactly what they say: one track alone loops over its own beats, whole sixteenths or not. */
   private exact = false;
   private idleKit: KitId | null = null;
@@ -350,7 +348,6 @@ export class Transport {
 
   stop(): void {
     this.master.kept = 0;
-    this.stoppedUnasked = false;
     if (this.place) this.halt(this.now);
   }
 
@@ -422,9 +419,12 @@ export class Transport {
     this.tell(this.now);
   }
 
-  /** The view has forgotten all its fingers. That the kit is another one is in the document already. */
+  /**
+   * The view has forgotten all its fingers, and does so only while it believes that the music plays: a master may have told
+   * it before the first pulse. That the kit is another one is in the document already.
+   */
   handoverToKit(): void {
-    if (this.place || this.stoppedUnasked) this.hands.releaseAll();
+    this.hands.releaseAll();
   }
 
   // Moving on
@@ -541,7 +541,6 @@ export class Transport {
     else {
       const ended = place.row !== null;
       this.halt(moment);
-      this.stoppedUnasked = true;
       if (ended) this.pointer = null;
     }
     this.recorder.settle();
