@@ -77,6 +77,7 @@ test('a knob brackets every press once, however it ends', async () => {
   const { x, y } = (await knob().boundingBox()) ?? { x: 0, y: 0 };
   await fingers.down(1, x + 20, y + 20);
   await fingers.cancel();
+  await page.waitForFunction(() => calls.includes('release'));
   expect(await heard()).toEqual(['grab', 'release']);
 
   // A redraw takes the knob out from under the finger.
