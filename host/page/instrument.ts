@@ -16,6 +16,7 @@ export class Instrument {
   private clocks: readonly number[] = [];
   /** Those of a run that is over, which the instrument will count into the one that has begun. */
   private counted = 0;
+  private startedAt = 0;
   /** All that was handed over has left by then. */
   quietAt = -1;
 
@@ -27,6 +28,8 @@ export class Instrument {
     let at = Math.max(due, now);
     // An end may be sent in haste, and still comes behind its beginning.
     if (raised) at = Math.max(at, (this.moved.get(raised.what)?.at ?? 0) + (raised.up ? 0 : 1));
+    // Sent with less delay than its start was, a clock before it would count for nothing.
+    if (bytes[0] === CLOCK) at = Math.max(at, this.startedAt);
     if (bytes[0] === CLOCK && this.counted > 0) {
       this.counted--;
       return;
@@ -39,7 +42,10 @@ export class Instrument {
     }
     this.quietAt = Math.max(this.quietAt, at);
     if (raised) this.moved.set(raised.what, { at, rest: raised.up ? raised.rest : null });
-    if (bytes[0] === START) this.counted = this.clocks.filter((clock) => clock >= at).length;
+    if (bytes[0] === START) {
+      this.startedAt = at;
+      this.counted = this.clocks.filter((clock) => clock >= at).length;
+    }
     if (bytes[0] === CLOCK) this.clocks = [...this.clocks.filter((clock) => clock > now), at];
   }
 
