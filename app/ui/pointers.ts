@@ -176,7 +176,7 @@ export function pressNumber(click?: MouseEvent): number {
 
 /** Whether a touch means nothing to what it lies on: it may still scroll. */
 export function isIdleTouch({ changedTouches }: TouchEvent): boolean {
-  return [...changedTouches].every(({ identifier }) => presses.some(({ touch, idle }) => idle && touch === identifier));
+  return [...changedTouches].every(({ identifier }) => pressUnder(identifier)?.idle);
 }
 
 /** Actions that a press has begun, by name, and that still wait for the engine or for an answer. */
@@ -216,6 +216,14 @@ function onDown(event: PointerEvent): void {
 }
 
 const newestOf = (pointer: number): Press | undefined => presses.findLast((press) => press.pointer === pointer);
+/** Every new finger takes the lowest number that is free. */
+const pressUnder = (identifier: number): Press | undefined => presses.findLast(({ touch }) => touch === identifier);
+
+/** A finger that the browser counts no more has lifted unheard. */
+function endLostTouches(touches: TouchList): void {
+  const here = new Set([...touches].map(({ identifier }) => identifier));
+  endAll(({ touch, lifted }) => touch !== null && lifted === null && !here.has(touch));
+}
 
 function onUp({ pointerId, clientX, clientY, timeStamp }: PointerEvent): void {
   const press = newestOf(pointerId);
@@ -258,6 +266,7 @@ function onTouchStart(event: TouchEvent): void {
     });
     if (press) press.touch = identifier;
   }
+  endLostTouches(event.touches);
   if (event.touches.length > 1) for (const press of presses) press.shared ||= press.lifted === null;
   if (!isIdleTouch(event)) return;
   event.stopPropagation();
@@ -269,13 +278,14 @@ function onTouchStart(event: TouchEvent): void {
 function onTouchHandled({ changedTouches, defaultPrevented }: TouchEvent): void {
   if (!defaultPrevented) return;
   for (const { identifier } of changedTouches) {
-    const press = presses.findLast(({ touch }) => touch === identifier);
+    const press = pressUnder(identifier);
     if (press) press.claimed = true;
   }
 }
 
 function onTouchEnd({ touches }: TouchEvent): void {
   if (touches.length === 0) panning = false;
+  endLostTouches(touches);
 }
 
 function onScroll({ target, timeStamp: at }: Event): void {

@@ -160,7 +160,13 @@ test('a list that glides is only stopped by a touch, and the next one counts', a
     else if (count) await fingers.tap(page.locator('#undo-btn'));
     await page.waitForTimeout(300);
   }
-  await tapAt(fingers, { x, y });
+  const cell = await page.evaluate(() => {
+    const area = document.getElementById('steps-area')!.getBoundingClientRect();
+    const cells = [...document.querySelectorAll('.seq-step[data-track]')].map((one) => one.getBoundingClientRect());
+    const inside = cells.find(({ left, right }) => left > area.left + 60 && right < area.right - 60)!;
+    return { x: inside.x + inside.width / 2, y: inside.y + inside.height / 2 };
+  });
+  await tapAt(fingers, cell);
   await expect.poll(made).toBe(1);
 });
 
@@ -277,6 +283,31 @@ test('a name is typed while the chain goes on, and the panel then shows what pla
   await page.keyboard.press('Enter');
   await expect.poll(() => title.inputValue()).toBe(second);
   expect((await names()).slice(0, 2)).toEqual(['Typed', second]);
+});
+
+test('the second tap on Close means nothing to the grid, and the next touch plays again', async () => {
+  const { page, fingers, entries } = await openGrid('phone', 16);
+  await page.evaluate(() => {
+    app._selectPad(app._trackIdAt(0)!);
+    void app._openAboutDialog();
+    // Over the grid, wherever that lies.
+    const cell = document.querySelector('.seq-step[data-track]')!.getBoundingClientRect();
+    const close = document.querySelector<HTMLElement>('#about-dialog .knob-dialog-btn')!;
+    close.style.cssText = `position:fixed;left:${cell.left}px;top:${cell.top}px;width:${cell.width}px`;
+  });
+  const close = await middleOf(page.locator('#about-dialog .knob-dialog-btn'));
+  const first = tapAt(fingers, close);
+  await page.waitForTimeout(100);
+  await Promise.all([first, tapAt(fingers, close)]);
+  await expect.poll(() => page.locator('#about-dialog').count()).toBe(0);
+  expect(await entries()).toEqual([]);
+  const key = await middleOf(page.locator('.kb-white').nth(2));
+  await fingers.down(1, key.x, key.y);
+  expect(await page.evaluate(() => app._kbHeld.size)).toBe(1);
+  await fingers.up(1);
+  await page.waitForTimeout(300);
+  await tapAt(fingers, close);
+  await expect.poll(async () => (await entries()).length).toBe(1);
 });
 
 test('a question that the engine is late for is asked once', async () => {
