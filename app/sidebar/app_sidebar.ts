@@ -168,7 +168,8 @@ export class AppSidebar {
       this._sidebarRenderPending = false;
       const sidebar = byId('sidebar');
       if (!sidebar) return;
-      if (this._sidebarInHand(sidebar)) this._scheduleSidebarRender();
+      // The finger may go on to the name.
+      if (this._sidebarInHand(sidebar)) this._scheduleUnaskedSidebarRender();
       else this._drawSidebar(sidebar);
     });
   }
