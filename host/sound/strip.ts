@@ -127,7 +127,7 @@ export class Strip {
     if (this.hasMiddle) this.takeMiddle(from, to);
     this.tunePadFx(values, clock);
     padFx.render(left, right, from, to);
-    this.compress(values, key, from, to);
+    if (!this.tuneCompressor(values, key)) this.press.render(left, right, from, to);
 
     const gain = values[SLOT.gain];
     const pan = values[SLOT.pan];
@@ -184,7 +184,9 @@ export class Strip {
   rest(values: Float64Array, key: Strip | null, clock: Clock, from: number, to: number): void {
     this.tunePadFx(values, clock);
     this.padFx.skip(to - from);
-    this.compress(values, key, from, to);
+    if (this.tuneCompressor(values, key)) return;
+    if (this.press.isIdle()) this.press.skip(to - from);
+    else this.press.render(this.left, this.right, from, to);
   }
 
   /** Lets a step's own strip count as part of this one, for its meter and for whoever listens to the track. */
@@ -209,17 +211,18 @@ export class Strip {
     this.hasMiddle = false;
   }
 
-  private compress(values: Float64Array, key: Strip | null, from: number, to: number): void {
+  /** Answers whether the sound passes it by. */
+  private tuneCompressor(values: Float64Array, key: Strip | null): boolean {
     const { compressor, press } = this;
     const on = values[SLOT.padCompEnable] >= 0.5;
     press.setType(on ? 1 : 0);
+    compressor.key = key === null ? null : key.last;
     if (on) compressor.set(values, SLOT.padCompThreshold);
     else if (press.isIdle()) {
       press.pass();
-      return;
+      return true;
     }
-    compressor.key = key === null ? null : key.last;
-    press.render(this.left, this.right, from, to);
+    return false;
   }
 
   private send(bus: Bus, which: number, from: number, to: number): void {
