@@ -68,25 +68,34 @@ export class Database {
     return database;
   }
 
-  async read<T>(name: StoreName, key: IDBValidKey): Promise<T | undefined> {
-    return asPromise((await this.reach()).transaction(name).objectStore(name).get(key));
+  read<T>(name: StoreName, key: IDBValidKey): Promise<T | undefined> {
+    return this.look(name, (store) => asPromise(store.get(key)));
   }
 
   /** Keys and values in key order. */
   async readAll<T>(name: StoreName, range?: IDBKeyRange): Promise<{ readonly key: IDBValidKey; readonly value: T }[]> {
-    const store = (await this.reach()).transaction(name).objectStore(name);
-    const [keys, values] = await Promise.all([asPromise(store.getAllKeys(range)), asPromise(store.getAll(range))]);
+    const both = (store: IDBObjectStore) =>
+      Promise.all([asPromise(store.getAllKeys(range)), asPromise(store.getAll(range))]);
+    const [keys, values] = await this.look(name, both);
     return keys.map((key, at) => ({ key, value: values[at] }));
   }
 
   /** Values alone, in the order of their keys. */
-  async values<T>(name: StoreName, range?: IDBKeyRange): Promise<T[]> {
-    return asPromise((await this.reach()).transaction(name).objectStore(name).getAll(range));
+  values<T>(name: StoreName, range?: IDBKeyRange): Promise<T[]> {
+    return this.look(name, (store) => asPromise(store.getAll(range)));
   }
 
   /** Keys alone, in their order. */
-  async keys(name: StoreName, range?: IDBKeyRange): Promise<IDBValidKey[]> {
-    return asPromise((await this.reach()).transaction(name).objectStore(name).getAllKeys(range));
+  keys(name: StoreName, range?: IDBKeyRange): Promise<IDBValidKey[]> {
+    return this.look(name, (store) => asPromise(store.getAllKeys(range)));
+  }
+
+  private async look<T>(name: StoreName, ask: (store: IDBObjectStore) => Promise<T>): Promise<T> {
+    const work = (await this.reach()).transaction(name);
+    const answer = ask(work.objectStore(name));
+    // Otherwise no tab could write here before this thread has had the time to hear the answer.
+    work.commit();
+    return answer;
   }
 
   /**
