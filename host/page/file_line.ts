@@ -25,14 +25,16 @@ export function fileOrders(): Port {
     if (!owner || word !== 'whose' || name === owner) return;
     line.postMessage({ word: 'mine', name: owner, starting: false } satisfies FileTalk);
   };
-  const stay = () => owner && attempt(() => localStorage.removeItem(LEFT));
-  addEventListener('pagehide', () => owner && attempt(() => localStorage.setItem(LEFT, '1')));
-  addEventListener('pageshow', stay);
+  addEventListener('pagehide', () => {
+    if (owner) attempt(() => localStorage.setItem(LEFT, '1'));
+    // Its engine ends with it, also where the page is shown again.
+    owner = 0;
+  });
   return {
     /** 0 when the file is another tab's. */
     speakFor: (name: number) => {
       owner = name;
-      stay();
+      if (owner) attempt(() => localStorage.removeItem(LEFT));
     },
   };
 }

@@ -181,6 +181,20 @@ test('a page that sleeps loses the file to the next one, and goes on from its ne
   expect(first.kept).toEqual(['a', 'b', 'c']);
 });
 
+test('a page that is shown again, and so begins anew, says nothing about a file that is another tab’s by now', () => {
+  browser = new FakeBrowser();
+  const [first, second] = [new Tab(), new Tab()].map((tab) => {
+    const { speakFor } = browser.in(tab.page, fileOrders) as { speakFor: (name: number) => void };
+    return { tab, own: () => browser.in(tab.page, () => speakFor(1)) };
+  });
+  first.own();
+  browser.fire(first.tab, 'pagehide');
+  expect(ownerLeft()).toBe(true);
+  second.own();
+  for (const event of ['pageshow', 'pagehide']) browser.fire(first.tab, event);
+  expect(ownerLeft()).toBe(false);
+});
+
 test('what is done on a page is kept, however soon it is left for the next one', async () => {
   browser = new FakeBrowser();
   let shown = await opened();
