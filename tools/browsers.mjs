@@ -98,7 +98,10 @@ const steps = (window) =>
 /** On the first track, where there is none. */
 async function drawStep(it) {
   const taken = await steps(it.window);
-  const free = [...Array(16).keys()].find((step) => !taken.includes(step));
+  // Where a long note lies there are no cells.
+  const cells = () =>
+    [...document.querySelectorAll('.seq-step[data-pad="0"]')].map(({ dataset }) => Number(dataset.step));
+  const free = (await it.window.run(cells)).find((step) => !taken.includes(step));
   await it.window.press(`.seq-step[data-pad="0"][data-step="${free}"]`);
   it.drawn = [...taken, free].sort((a, b) => a - b);
   await it.window.waitFor('the step', async () => String(await steps(it.window)) === String(it.drawn));
