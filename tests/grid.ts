@@ -77,6 +77,7 @@ export async function openGrid(size: OpenOptions['size'], length: number, ...ent
     page,
     errors,
     fingers,
+    at,
     press,
     slide,
     tap: async (column: number, pad = 0, times = 1) => tapAt(fingers, await at(column, pad), times),

@@ -1,5 +1,6 @@
 // Reorders a vertical list by its grips. A long press arms a finger's drag, as until then the touch is the browser's to
-// scroll with; a mouse's begins when it moves. The rows move in the page while the finger does, and the caller hears where the row went.
+// scroll with; a mouse's begins when it moves. The rows move in the page while the finger does, and the caller hears
+// where the row went.
 
 import { eventManager, LONG_PRESS_MS } from './event_manager';
 import { LONG_PRESS_SLOP_PX } from './tables/view_constants';

@@ -66,17 +66,18 @@ function controlAt(el: Element): Element {
   return whole.closest('button, a, label, select-button, [role=option]') ?? whole;
 }
 
-function placeOf(el: Element, parent: Element | null): string {
-  const siblings = [...(parent?.children ?? [])];
-  return `${siblings.indexOf(el)} of ${siblings.length}`;
+const kindOf = ({ localName, classList }: Element): string => `${localName}.${classList[0]}`;
+
+function placeOf(el: Element): string {
+  const alike = [...(el.parentElement?.children ?? [])].filter((other) => kindOf(other) === kindOf(el));
+  return `${alike.indexOf(el)} of ${alike.length}`;
 }
 
-/** By what it stands for, or else by its place among its neighbours: when one of them has gone, it is another one. */
+/** By what it stands for, or else by its place among its like: when one of them has gone, it is another one. */
 function nameOf(el: Element): string {
-  const { id, localName, classList, parentElement } = el;
-  const ids = [id, ...Object.values((el as HTMLElement).dataset)].filter(Boolean).join();
+  const ids = [el.id, ...Object.values((el as HTMLElement).dataset)].filter(Boolean).join();
   const words = el.matches('button, a, [role=option]') ? el.textContent : '';
-  return [localName, classList[0], ids || placeOf(el, parentElement), words].join(' ');
+  return [kindOf(el), ids || placeOf(el), words].join(' ');
 }
 
 /** Whether an element is what lay under the press, or what that was redrawn as. */
@@ -108,9 +109,12 @@ const isNear = (press: Press, x: number, y: number): boolean => Math.hypot(press
 /** The tap of a double one that hits what the first has opened, uncovered or put in its place. */
 function isEcho({ x, y, at }: Landing, target: Element): boolean {
   const first = presses.findLast((press) => press.still && !press.idle && isNear(press, x, y));
-  if (!first) return false;
+  const newest = presses.at(-1);
+  if (!first || !newest) return false;
+  // What came onto the screen since a press elsewhere is that one's doing.
+  if (newest !== first && !newest.idle && stirredAt > newest.at) return false;
   // What waited for the engine may open right before the next tap.
-  const tooSoon = at - (first.lifted ?? at) < ECHO_MS || (first === presses.at(-1) && at - stirredAt < UNSEEN_MS);
+  const tooSoon = at - (first.lifted ?? at) < ECHO_MS || (first === newest && at - stirredAt < UNSEEN_MS);
   return tooSoon && misses(first, target);
 }
 

@@ -124,7 +124,6 @@ export class RangeInput {
     this.slider.addEventListener('input', () => {
       const value = Number.parseFloat(this.slider.value);
       if (Number.isNaN(value)) return;
-      this.el.classList.add('sb-range-held');
       if (this.state === 'touched') {
         this.state = 'brushed';
         before = this.value;
@@ -139,7 +138,6 @@ export class RangeInput {
         }
         const slid = this.state === 'sliding';
         this.state = 'resting';
-        this.el.classList.remove('sb-range-held');
         if (slid) this.options.onRelease?.();
       });
     }

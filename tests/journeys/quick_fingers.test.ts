@@ -310,6 +310,39 @@ test('the second tap on Close means nothing to the grid, and the next touch play
   await expect.poll(async () => (await entries()).length).toBe(1);
 });
 
+/** To the page all presses come at the same moment from now on, however busy the machine is. */
+const atOnce = (page: Page) =>
+  page.evaluate(() => void Object.defineProperty(Event.prototype, 'timeStamp', { value: performance.now() }));
+
+test('a switch whose rows have come into the panel is switched back by the next tap', async () => {
+  const { page, fingers, tap } = await openGrid('landscape', 16, [2, 1]);
+  await tap(2);
+  const power = await middleOf(page.locator('.sb-voice-override .sb-hdr-led'));
+  const rows = () => page.locator('.sb-voice-override .sb-btn-row').count();
+  await atOnce(page);
+  await tapAt(fingers, power);
+  await expect.poll(rows).toBeGreaterThan(0);
+  await tapAt(fingers, power);
+  await expect.poll(rows).toBe(0);
+});
+
+test('a press on what a press elsewhere has opened counts, however soon', async () => {
+  const { page, fingers } = await openGrid('landscape', 16);
+  const opened = async () => {
+    await page.evaluate(() => void app._openAboutDialog());
+    return middleOf(page.locator('#about-dialog .knob-dialog-btn'));
+  };
+  const closed = () => expect.poll(() => page.locator('#about-dialog').count()).toBe(0);
+  const close = await opened();
+  await atOnce(page);
+  await tapAt(fingers, close);
+  await closed();
+  await fingers.tap(page.locator('.kp-project'));
+  await opened();
+  await tapAt(fingers, close);
+  await closed();
+});
+
 test('a question that the engine is late for is asked once', async () => {
   const { page, tap } = await openGrid('landscape', 16);
   await tap(2);
