@@ -24,7 +24,7 @@ test('a silent wave is its middle line, a loud one reaches the edges', () => {
 test('the start of a note stands in front, bright, and one bin is no spectrum', () => {
   const picture = { slices: 3, bins: 2, spectrum: new Float32Array(6) } as VoicePicture;
   const marks = spectrumMarks(picture);
-  expect(marks.map(({ opacity }) => opacity)).toEqual(['0.320', '0.515', '1.000']);
+  expect(marks.map((mark) => mark['stroke-opacity'])).toEqual(['0.320', '0.515', '1.000']);
   expect(marks[2].d).toBe('M0.00000,0.94000L0.70000,0.94000');
   expect(spectrumMarks({ ...picture, bins: 1 })).toEqual([]);
 });

@@ -6,7 +6,8 @@ import type { OscPictures, TablePicture, VoicePicture, WavePicture } from '../en
 export interface Mark {
   readonly class: string;
   readonly d: string;
-  readonly opacity?: string;
+  /** Of the line alone. Dozens of paths that are blended whole would blacken the ground under them, step by step. */
+  readonly 'stroke-opacity'?: string;
 }
 
 /** Below it there is nothing to see: scaled up to the frame's height it would be the residue of arithmetic. */
@@ -59,7 +60,7 @@ export function spectrumMarks({ slices, bins, spectrum }: VoicePicture): Mark[] 
     return {
       class: 'voice-graph-slice',
       d: open(run(bins, x, y)),
-      opacity: (0.32 + 0.68 * near ** 1.8).toFixed(3),
+      'stroke-opacity': (0.32 + 0.68 * near ** 1.8).toFixed(3),
     };
   };
   return Array.from({ length: slices }, (_, s) => slice(slices - 1 - s));
