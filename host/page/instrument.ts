@@ -6,8 +6,9 @@ import { raisedBy } from '../../vocabulary';
 
 type Bytes = readonly number[];
 
-const START = 0xfa;
 const CLOCK = 0xf8;
+const START = 0xfa;
+const STOP = 0xfc;
 
 export class Instrument {
   /** By what it is: when it was last moved, and what brings it to rest unless it is there. */
@@ -28,8 +29,8 @@ export class Instrument {
     let at = Math.max(due, now);
     // An end may be sent in haste, and still comes behind its beginning.
     if (raised) at = Math.max(at, (this.moved.get(raised.what)?.at ?? 0) + (raised.up ? 0 : 1));
-    // Sent with less delay than its start was, a clock before it would count for nothing.
-    if (bytes[0] === CLOCK) at = Math.max(at, this.startedAt);
+    // Sent with less delay than the last start was, a clock before it would count for nothing, and a stop would stop nothing.
+    if (bytes[0] >= CLOCK && bytes[0] <= STOP) at = Math.max(at, this.startedAt);
     if (bytes[0] === CLOCK && this.counted > 0) {
       this.counted--;
       return;
