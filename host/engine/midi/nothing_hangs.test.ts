@@ -291,8 +291,10 @@ class Evening extends Stage {
     this.play('Keys', 0xf8);
     // A song that it led to its end at once is seen to have played for a second.
     await this.run(1100);
-    const plays = this.player?.transport.playing ?? false;
-    const blind = this.playing === plays ? [] : [`the view shows that it ${plays ? 'stands' : 'plays'}`];
+    const plays = () => this.player?.transport.playing ?? false;
+    // An end is heard a moment before the frame that tells of it.
+    if (this.playing !== plays()) await this.run(40);
+    const blind = this.playing === plays() ? [] : [`the view shows that it ${plays() ? 'stands' : 'plays'}`];
     this.rig({ midiReceiveStartStop: false, midiReceiveClock: false });
     const late = this.random() < 0.5;
     if (!late) this.letGo();
