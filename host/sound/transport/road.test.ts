@@ -104,4 +104,20 @@ describe('the road to the audio thread', () => {
     fresh.report(road);
     expect(trail(road).playing).toBe(1);
   });
+
+  test("a master's stop that a closing stream never answered stops the next one", () => {
+    const road = new Road();
+    const old = new Far();
+    road.stage(project(), 1);
+    road.open(old);
+    road.send('transportPlay', 0, false);
+    old.audio.run(6400);
+    old.report(road);
+    road.send('masterStop');
+    const fresh = new Far();
+    road.open(fresh);
+    fresh.audio.run(64);
+    fresh.report(road);
+    expect(trail(road).playing).toBe(0);
+  });
 });

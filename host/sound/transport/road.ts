@@ -129,7 +129,7 @@ export class Road {
     far.postMessage({ kind: 'resume', frame: this.last });
     for (const { number, command } of this.waiting) {
       // What was played on a stream that broke off is late by now.
-      if (command[0].startsWith('transport')) far.postMessage({ kind: 'command', number, command });
+      if (/^(transport|master)/.test(command[0])) far.postMessage({ kind: 'command', number, command });
     }
     this.onOpen();
   }
