@@ -17,6 +17,9 @@ export interface Fingers {
 }
 
 const LONG_ENOUGH_MS = 480;
+/** Nobody aims at something else in less time, and the page takes such a tap for the second one of a double tap. */
+const AIM_MS = 320;
+const SAME_PLACE_PX = 30;
 
 /** The middle of an element, scrolled into view. Looks again when the panel around it was redrawn in between. */
 export async function middleOf(target: Locator, looks = 5): Promise<{ x: number; y: number }> {
@@ -58,10 +61,19 @@ export async function touch(page: Page): Promise<Fingers> {
     fingers.delete(id);
     await send('touchEnd', [finger]);
   };
+  const taps: { readonly what: string; readonly x: number; readonly y: number; readonly at: number }[] = [];
   const tap: Fingers['tap'] = async (target, id = 1) => {
-    const { x, y } = await middleOf(target);
+    const what = String(target);
+    let { x, y } = await middleOf(target);
+    const last = taps.findLast((one) => what !== one.what && Math.hypot(x - one.x, y - one.y) < SAME_PLACE_PX);
+    const left = (last?.at ?? 0) + AIM_MS - Date.now();
+    if (left > 0) {
+      await page.waitForTimeout(left);
+      ({ x, y } = await middleOf(target));
+    }
     await down(id, x, y);
     await up(id);
+    taps.push({ what, x, y, at: Date.now() });
   };
   const dragFrom = async (x: number, y: number, dx: number, dy: number, steps: number) => {
     await move(1, x + dx, y + dy, steps);

@@ -3,6 +3,7 @@ import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import type { PelmatraApp } from '../../app/shell/app';
 import type { OpenOptions } from '../app';
+import { drawn } from '../grid';
 import { openSynth, steadiness } from '../synth';
 import { middleOf } from '../touch';
 
@@ -53,8 +54,9 @@ test('an LFO that may no longer drive another is seen to be dead at once, and to
   const { page, pick, tap, entry, row, add, errors } = await openMods('landscape');
   await add('LFO', 'LFO 1', 'Filter 1 Freq');
   await add('LFO', 'LFO 2', 'LFO 1 › Offset');
+  await drawn(page);
   // Nobody draws the panel anew for it.
-  await page.locator(entry('LFO 2')).evaluate((drawn) => drawn.setAttribute('data-same', ''));
+  await page.locator(entry('LFO 2')).evaluate((el) => el.setAttribute('data-same', ''));
   await pick(row('LFO 2', 'Type'), 'Retrigger');
   await page.waitForSelector(`${entry('LFO 2')}.mod-orphaned[data-same]`);
   await pick(row('LFO 1', 'Type'), 'Retrigger');
