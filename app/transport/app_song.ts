@@ -12,19 +12,12 @@ import {
   cancelDialog,
   createEl,
   eventManager,
+  finderOf,
   isPressed,
   textEl,
   wireDialogDismiss,
 } from '../ui';
-import {
-  replaceAround,
-  SONG_COLUMNS,
-  sameControl,
-  songCells,
-  songNumberField,
-  songTracksLabel,
-  typedNumber,
-} from './song_table';
+import { replaceAround, SONG_COLUMNS, songCells, songNumberField, songTracksLabel, typedNumber } from './song_table';
 
 const TRANSPOSES = Array.from({ length: 25 }, (_, i) => i - 12).map(
   (semitones) => [semitones, semitones > 0 ? `+${semitones}` : String(semitones)] as const,
@@ -95,10 +88,10 @@ export class AppSong {
     else this._mkSongTable(fresh);
 
     eventManager.clean(view);
-    const focused = view.contains(document.activeElement) ? document.activeElement : null;
+    const focused = view.contains(document.activeElement) ? (document.activeElement as HTMLElement) : null;
     const row = focused && songRows(fresh).find((other) => rowOf(other) === rowOf(focused));
     if (row) this._fillSongRow(row);
-    const like = row && sameControl(focused, row);
+    const like = row && finderOf(focused, view)(fresh);
     if (focused instanceof HTMLInputElement && like instanceof HTMLInputElement) {
       // What was sent is shown as the store keeps it; what is half typed is the player's.
       const typing = focused.value !== focused.defaultValue || focused.validity.badInput;

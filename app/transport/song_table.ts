@@ -99,13 +99,6 @@ export function songNumberField(
   if (blank) input.placeholder = String(blank(pattern));
 }
 
-/** What stands in another row where `control` stands in its own. */
-export function sameControl(control: Element, row: Element): HTMLElement | null {
-  const cell = control.closest('.song-cell');
-  const place = cell?.parentElement ? [...cell.parentElement.children].indexOf(cell) : -1;
-  return (row.children[place]?.firstElementChild as HTMLElement | undefined) ?? null;
-}
-
 /**
  * Replaces what `view` shows by what surrounds `like`, but for `kept`, which stays in its place: a field that leaves
  * the page, even for a moment, loses its focus, its caret and a half-typed number.

@@ -1,6 +1,8 @@
 // Whom the keys reach. Panels are drawn anew and dialogs come and go: the focus stays with what was pressed, or goes to
 // its neighbour. What is typed into keeps none: on a phone the screen's keyboard would come up again.
 
+import { finderOf } from './redrawn';
+
 const STOPS = 'a[href], button, input, textarea, [tabindex]';
 const TYPED = 'input:not([type="checkbox"], [type="range"]), textarea';
 
@@ -26,24 +28,20 @@ const focusIfNone = (el: HTMLElement | undefined): void => {
   if (document.activeElement === document.body) el?.focus({ preventScroll: true });
 };
 
-const nameOf = (el: HTMLElement): string =>
-  `${el.localName} ${el.id} ${el.ariaLabel ?? (el.localName === 'button' ? el.textContent : '')}`;
-
-/** Finds again, among what is drawn by then, the control that stands where this one did. */
+/** Finds a control again, or else its neighbour, among what is drawn by then. */
 function placeOf(el: HTMLElement, panel: Element): () => HTMLElement | undefined {
-  const name = nameOf(el);
+  const again = finderOf(el);
   const around = [panel, panel.parentElement, panel.parentElement?.parentElement];
-  const places = around.flatMap((root) => {
-    // What goes from the page itself is a dialog, and the focus its opener's.
-    const stops = root && !root.contains(document.body) ? controls(root) : [];
-    const alike = stops.filter((stop) => nameOf(stop) === name);
-    return root && alike.includes(el) ? [{ root, at: stops.indexOf(el), turn: alike.indexOf(el) }] : [];
-  });
+  // What goes from the page itself is a dialog, and the focus its opener's.
+  const places = around.flatMap((root) =>
+    root && !root.contains(document.body) ? [{ root, at: controls(root).indexOf(el) }] : [],
+  );
   return () => {
     const place = places.find(({ root }) => root.isConnected);
-    const stops = place ? controls(place.root) : [];
-    const alike = stops.filter((stop) => nameOf(stop) === name);
-    return place && (alike[place.turn] ?? alike.at(-1) ?? stops[Math.min(place.at, stops.length - 1)]);
+    if (!place) return undefined;
+    const stops = controls(place.root);
+    const same = again();
+    return same && stops.includes(same) ? same : stops[Math.min(place.at, stops.length - 1)];
   };
 }
 

@@ -15,5 +15,6 @@ export * from './knob';
 export * from './list_reorder';
 export * from './pointers';
 export * from './range_input';
+export * from './redrawn';
 export * from './select_button';
 export * from './value_dialog';

@@ -3,6 +3,8 @@
 // stopped here, before anybody hears of it; one whose control was only redrawn still gets its click. Who redraws asks
 // `isPressed`, or leaves the waiting to `whenFree`.
 
+import { finderOf } from './redrawn';
+
 /** How far a finger may travel, on each axis, and still tap. */
 const TAP_SLOP = 12;
 /** The second tap of a double tap comes within this time and distance, and belongs to what the first one pressed. */
@@ -30,8 +32,8 @@ interface Press extends Landing {
   readonly number: number;
   /** What was hit. */
   readonly target: Element;
-  /** From the control that was hit up to the page: each element, and the name that it keeps when it is redrawn. */
-  readonly under: readonly (readonly [el: Element, name: string])[];
+  /** The control that it belongs to, as it is drawn by now. */
+  readonly control: () => Element | null;
   /** Means nothing to what lies there now. */
   readonly idle: boolean;
   touch: number | null;
@@ -66,34 +68,8 @@ function controlAt(el: Element): Element {
   return whole.closest('button, a, label, select-button, [role=option]') ?? whole;
 }
 
-const kindOf = ({ localName, classList }: Element): string => `${localName}.${classList[0]}`;
-
-function placeOf(el: Element): string {
-  const alike = [...(el.parentElement?.children ?? [])].filter((other) => kindOf(other) === kindOf(el));
-  return `${alike.indexOf(el)} of ${alike.length}`;
-}
-
-/** By what it stands for, or else by its place among its like: when one of them has gone, it is another one. */
-function nameOf(el: Element): string {
-  const ids = [el.id, ...Object.values((el as HTMLElement).dataset)].filter(Boolean).join();
-  const words = el.matches('button, a, [role=option]') ? el.textContent : '';
-  return [kindOf(el), ids || placeOf(el), words].join(' ');
-}
-
 /** Whether an element is what lay under the press, or what that was redrawn as. */
-function isSame(el: Element, { target, under }: Press): boolean {
-  if (el === target) return true;
-  const kept = under.findIndex(([part]) => part.isConnected);
-  if (kept < 0) return false;
-  const [there] = under[kept];
-  if (kept === 0) return there.contains(el);
-  let at: Element | null = controlAt(el);
-  for (const [, name] of under.slice(0, kept)) {
-    if (!at || nameOf(at) !== name) return false;
-    at = at.parentElement;
-  }
-  return at === there;
-}
+const isSame = (el: Element, { target, control }: Press): boolean => el === target || control()?.contains(el) === true;
 
 /** What lay under the press, if it still lies there. */
 function stillUnder(press: Press): Element | null {
@@ -123,12 +99,9 @@ const stopsGlide = ({ at }: Landing, target: Element): boolean =>
   at - glide.at < GLIDE_MS && glide.el instanceof Element && glide.el.contains(target) && !target.matches('input');
 
 function begin(landing: Landing, target: Element, idle: boolean): void {
-  const under: [Element, string][] = [];
-  for (let el: Element | null = controlAt(target); el && el !== document.body; el = el.parentElement) {
-    under.push([el, nameOf(el)]);
-  }
+  const control = finderOf(controlAt(target));
   const fresh = { touch: null, shared: false, still: true, claimed: false, clicked: false, lifted: null, over: false };
-  const press: Press = { ...landing, ...fresh, number: count, target, under, idle };
+  const press: Press = { ...landing, ...fresh, number: count, target, control, idle };
   presses = [...presses, press];
   if (idle) end(press);
 }
