@@ -9,6 +9,7 @@ export * from './controls';
 export * from './curves';
 export * from './defaults';
 export * from './devices';
+export * from './edits';
 export * from './frames';
 export * from './ids';
 export * from './limits';

@@ -22,7 +22,7 @@ export class AppArrangement {
       return;
     }
     this._pushUndo();
-    if (!this._emitPatternEdit('clearPattern', pattern)) return;
+    if (!this._emitPatternEdit('clearPattern', pattern, {})) return;
     // The pattern's own panel stays, since that is where the clear was asked for.
     if (pattern === this._viewPattern) this.selectedStep = -1;
     this._afterClear();
@@ -34,7 +34,7 @@ export class AppArrangement {
       return;
     }
     this._pushUndo();
-    if (!this._emitSlotTrackEdit('clearTrack', pattern, track)) return;
+    if (!this._emitSlotTrackEdit('clearTrack', pattern, track, {})) return;
     this._dropClearedSelection(pattern, track, 0, Number.POSITIVE_INFINITY);
     this._afterClear();
   }

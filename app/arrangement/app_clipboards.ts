@@ -6,16 +6,16 @@ import { installMixin, type PelmatraApp } from '../shell/app';
 
 export class AppClipboards {
   _copyPad(this: PelmatraApp, track: TrackId): void {
-    if (this._emitTrackEdit('copyVoice', track)) this._clipboard.pad = true;
+    if (this._emitTrackEdit('copyVoice', track, {})) this._clipboard.pad = true;
   }
 
   _pastePad(this: PelmatraApp, track: TrackId): void {
-    if (!this._clipboard.pad || !this._emitTrackEdit('pasteVoice', track)) return;
+    if (!this._clipboard.pad || !this._emitTrackEdit('pasteVoice', track, {})) return;
     if (this.sidebarMode === 'pad') this._renderSidebarAfterEdit();
   }
 
   _copyTrack(this: PelmatraApp, pattern: PatternId, track: TrackId): void {
-    if (this._emitSlotTrackEdit('copyTrack', pattern, track)) this._clipboard.track = true;
+    if (this._emitSlotTrackEdit('copyTrack', pattern, track, {})) this._clipboard.track = true;
   }
 
   async _pasteTrack(this: PelmatraApp, pattern: PatternId, track: TrackId): Promise<void> {
@@ -31,7 +31,7 @@ export class AppClipboards {
       if (!(await this._openConfirmDialog('Replace track', question, true, 'Replace'))) return;
     }
     this._pushUndo();
-    this._emitSlotTrackEdit('pasteTrack', pattern, track);
+    this._emitSlotTrackEdit('pasteTrack', pattern, track, {});
     this._renderAfterEdit(() => {
       this._resetStepCache();
       this._scheduleStepsAreaRender();
@@ -47,7 +47,7 @@ export class AppClipboards {
   _pasteTrackAllSteps(this: PelmatraApp, pattern: PatternId, track: TrackId): void {
     if (!this._stepClipboard) return;
     this._pushUndo();
-    this._emitSlotTrackEdit('pasteTrackStepsAll', pattern, track);
+    this._emitSlotTrackEdit('pasteTrackStepsAll', pattern, track, {});
     this._redrawCells();
   }
 
@@ -75,7 +75,7 @@ export class AppClipboards {
 
   /** The store holds the whole pattern either way; only a full copy offers its kit, name and tempo too. */
   _copyPattern(this: PelmatraApp, pattern: PatternId, kind: 'full' | 'steps'): boolean {
-    if (!this._emitPatternEdit('copyPattern', pattern)) return false;
+    if (!this._emitPatternEdit('copyPattern', pattern, {})) return false;
     this._clipboard.pattern = { kind: kind === 'full' ? 'full' : 'steps' };
     return true;
   }

@@ -19,8 +19,8 @@ export class AppKits {
     const defaultName = this._nextKitName();
     this._openNameDialog('New Kit', defaultName, (name) => {
       this._pushUndo();
-      const fields = { name: name || defaultName, pads: [] };
-      if (this._emitPatternEdit('addKit', pattern, fields)) this._renderKitsAfterEdit();
+      if (this._emitPatternEdit('addKit', pattern, { name: name || defaultName, pads: [] }))
+        this._renderKitsAfterEdit();
     });
   }
 

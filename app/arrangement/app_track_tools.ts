@@ -1,6 +1,6 @@
 // Tools for one track: its level brought to that of all others, its steps turned, its notes moved.
 
-import { type PatternId, padParamValue, type TrackId } from '../../vocabulary';
+import { type AtPart, type EditRest, type PatternId, padParamValue, type TrackId } from '../../vocabulary';
 import type { VoiceLevel } from '../engine/actions/store';
 import { installMixin, type PelmatraApp } from '../shell/app';
 
@@ -72,7 +72,7 @@ export class AppTrackTools {
       note: `−${most} – ${most} of ${timing.steps} (wraps)`,
       okLabel: 'Shift',
     });
-    this._emitStepsTool('shiftTrackSteps', pattern, track, { amount });
+    if (amount) this._emitStepsTool('shiftTrackSteps', pattern, track, { amount });
   }
 
   async _transposeTrackDialog(this: PelmatraApp, pattern: PatternId, track: TrackId): Promise<void> {
@@ -92,18 +92,16 @@ export class AppTrackTools {
       note: `${down} – +${up} before the notes hit the ends of the range`,
       okLabel: 'Transpose',
     });
-    this._emitStepsTool('transposeTrackSteps', pattern, track, { semis });
+    if (semis) this._emitStepsTool('transposeTrackSteps', pattern, track, { semis });
   }
 
-  /** The one number that the dialog answered; nothing for a cancel or for 0. */
-  _emitStepsTool(
+  _emitStepsTool<Op extends 'shiftTrackSteps' | 'transposeTrackSteps'>(
     this: PelmatraApp,
-    op: string,
+    op: Op,
     pattern: PatternId,
     track: TrackId,
-    fields: Readonly<Record<string, number | null>>,
+    fields: EditRest<Op, AtPart>,
   ): void {
-    if (!Object.values(fields).every(Boolean)) return;
     this._pushUndo();
     this._emitSlotTrackEdit(op, pattern, track, fields);
     this._redrawCells();

@@ -52,7 +52,7 @@ export class AppTracks {
     this._pushUndo();
     // Of all kits: the view may go on to another one before the track has landed.
     const before = new Set(this.kits.flatMap(({ pads }) => pads?.map(({ id }) => id) ?? []));
-    if ('action' in wish) this._emitPatternEdit('pasteTrackNew', this._viewPattern);
+    if ('action' in wish) this._emitPatternEdit('pasteTrackNew', this._viewPattern, {});
     else this._emitEdit('addTrack', { kitId: kit.id, ...wish });
     this._selectNewTrack(before);
   }

@@ -54,7 +54,7 @@ export class AppStepEdits {
   /** Before the selection leaves a step without notes: takes it off the grid. True when it asked the store to. */
   _deselectStepIfEmpty(this: PelmatraApp): boolean {
     const { selectedPad, selectedStep, _selTrack: track, _viewPattern: pattern } = this;
-    if (selectedPad < 0 || selectedStep < 0 || !track) return false;
+    if (selectedPad < 0 || selectedStep < 0 || !track || !pattern) return false;
     const step = this._patOf(this._curSlot, selectedPad)?.steps[selectedStep];
     if (!step?.active || step.notes.length > 0) return false;
     // The store refuses when a take has put a note there meanwhile; the preview then goes.

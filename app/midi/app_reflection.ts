@@ -37,7 +37,7 @@ export class AppReflection {
   ): void {
     const field = MOD_CC_FIELDS[fieldId];
     if (!field || !track || !modId || !this._trackHome(track)) return;
-    const mod = [isEnv ? 'env' : 'lfo', modId];
+    const mod = [isEnv ? 'env' : 'lfo', modId] as const;
     this._emitEdit('setModField', { pad: track, mod, field, value: storedField(isEnv, field, value) });
     this._moveModKnobInPlace(track, isEnv, modId, field, value);
   }

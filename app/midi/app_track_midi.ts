@@ -1,6 +1,13 @@
 // A MIDI track in the sidebar: the instrument it plays, what that is set to, and the knobs of its controllers.
 
-import { MIDI_TRIM_MAX_EARLY_MS, type ParamMap, type TrackId } from '../../vocabulary';
+import {
+  type AtTrack,
+  type EditAt,
+  type EditRest,
+  MIDI_TRIM_MAX_EARLY_MS,
+  type ParamMap,
+  type TrackId,
+} from '../../vocabulary';
 import type { NativePad } from '../engine/native_pad';
 import { installMixin, type PelmatraApp } from '../shell/app';
 import type { SelectOption } from '../sidebar/app_sidebar_rows';
@@ -34,7 +41,7 @@ export class AppTrackMidi {
     if (!track) return;
     const at = this.selectedPad;
     const { channel, delay, echo } = this._padMidi(at);
-    const write = (op: string, fields: Record<string, unknown>) => {
+    const write = <Op extends EditAt<AtTrack>>(op: Op, fields: EditRest<Op, AtTrack>) => {
       this._pushUndo();
       this._emitTrackEdit(op, track, fields);
     };

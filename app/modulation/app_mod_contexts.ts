@@ -1,14 +1,15 @@
 // The two owners that a Modulators section can show: a track, and one step's own sound, whose modulators each live inside
 // one note.
 
-import type { EnvDef, LfoDef, ModKind, TrackId } from '../../vocabulary';
+import type { AtCell, AtMod, AtPart, EditAt, EditRest, EnvDef, LfoDef, ModKind, TrackId } from '../../vocabulary';
 import { installMixin, type PelmatraApp } from '../shell/app';
 import type { SelectOption } from '../sidebar/app_sidebar_rows';
-import type { EditFields } from '../store/app_edits';
 import type { DenseStep } from '../store/compose';
 import { overlayItem, type Ticket } from '../store/overlay';
 import { Knob } from '../ui';
 import type { ModDef, ModulatorContext, ModulatorOwner } from './modulators';
+
+type AtStepMod = AtCell & AtMod;
 
 const LFO_TYPES: readonly SelectOption[] = [
   ['continuous', 'Continuous'],
@@ -47,14 +48,14 @@ export class AppModContexts {
         this._emitTrackEdit(isEnv ? 'addEnv' : 'addLfo', track, { def });
         this._renderSidebarAfterEdit();
       },
-      copy: (kind, id) => void this._emitKitModEdit('copyMod', track, kind, id),
+      copy: (kind, id) => void this._emitKitModEdit('copyMod', track, kind, id, {}),
       paste: (target) => {
         this._emitTrackEdit('pasteMod', track, { target: target || null });
         this._renderSidebarAfterEdit();
       },
       remove: (kind, id) => {
         if (kind === 'env') closeCurve(id);
-        this._emitKitModEdit(kind === 'env' ? 'removeEnv' : 'removeLfo', track, kind, id);
+        this._emitKitModEdit(kind === 'env' ? 'removeEnv' : 'removeLfo', track, kind, id, {});
         this._renderSidebarAfterEdit();
       },
       rerender: () => this._renderSidebarAfterEdit(),
@@ -99,12 +100,12 @@ export class AppModContexts {
     const listOf = (kind: ModKind): readonly ModDef[] => (kind === 'env' ? voice()?.envs : voice()?.lfos) ?? [];
     const indexOf = (kind: ModKind, id: number) => (id ? listOf(kind).findIndex((def) => def.id === id) : -1);
     const liveDef = (kind: ModKind, id: number) => listOf(kind)[indexOf(kind, id)] ?? null;
-    const send = (op: string, fields: EditFields, ticket?: Ticket | null) =>
-      this._emitSlotTrackEdit(op, pattern, track, { step, ...fields }, ticket);
+    const send = <Op extends EditAt<AtCell>>(op: Op, fields: EditRest<Op, AtCell>, ticket?: Ticket | null) =>
+      this._emitSlotTrackEdit(op, pattern, track, { step, ...fields } as EditRest<Op, AtPart>, ticket);
     const redraw = () => this._renderAfterEdit(() => this._drawStepView());
     const owner = (kind: ModKind, id: number): ModulatorOwner => {
-      const edit = (op: string, fields: EditFields, ticket: Ticket | null) => {
-        if (id) send(op, { mod: [kind, id], ...fields }, ticket);
+      const edit = <Op extends EditAt<AtStepMod>>(op: Op, fields: EditRest<Op, AtStepMod>, ticket: Ticket | null) => {
+        if (id) send(op, { mod: [kind, id], ...fields } as EditRest<Op, AtCell>, ticket);
         else this._emitMissed(op, 'modulator', id, ticket);
       };
       return {

@@ -2,7 +2,13 @@
 // its id and looked up whenever it is asked for.
 
 import {
+  type AtMod,
+  type AtTrack,
   type CurvePoint,
+  type EditAt,
+  type EditName,
+  type EditRest,
+  type Edits,
   ENV_DEF_DEFAULTS,
   type EnvDef,
   envPointsAsStored,
@@ -19,7 +25,6 @@ import {
   type TrackId,
 } from '../../vocabulary';
 import { installMixin, type PelmatraApp } from '../shell/app';
-import type { EditFields } from '../store/app_edits';
 import { OVERLAY_CLEARED, overlayItem, type Ticket } from '../store/overlay';
 import { type Draft, kindOf, type ModDef, type ModFieldRef, type ModulatorOwner, type OrderedMod } from './modulators';
 
@@ -86,8 +91,9 @@ export class AppModulators {
   _kitModOwnerOf(this: PelmatraApp, track: TrackId | null, isEnv: boolean, id: number): ModulatorOwner {
     const kind = kindOf(isEnv);
     const home = this._trackHome(track);
-    const send = (op: string, fields: EditFields, ticket: Ticket | null) => {
-      if (id && track) this._emitEdit(op, { pad: track, mod: [kind, id], ...fields }, ticket);
+    const place = { pad: track!, mod: [kind, id] as const };
+    const send = <Op extends EditName>(op: Op, fields: Edits[Op], ticket: Ticket | null) => {
+      if (id && track) this._emitEdit(op, fields, ticket);
       else this._emitMissed(op, 'modulator', id, ticket);
     };
     return {
@@ -97,8 +103,8 @@ export class AppModulators {
         const place = this._viewedPos(track) ?? -1;
         return this._padMods(place, isEnv)[this._modIndexOf(place, isEnv, id)] ?? null;
       },
-      emitField: (field, value, ticket) => send('setModField', { field, value }, ticket),
-      emitPoints: (points, ticket) => send('setEnvPoints', { points }, ticket),
+      emitField: (field, value, ticket) => send('setModField', { ...place, field, value }, ticket),
+      emitPoints: (points, ticket) => send('setEnvPoints', { ...place, points }, ticket),
     };
   }
 
@@ -132,17 +138,17 @@ export class AppModulators {
     return this._editPreview(owner.view, [[owner.path && [...owner.path, 'points'], stored]]);
   }
 
-  _emitKitModEdit(
+  _emitKitModEdit<Op extends EditAt<AtTrack & AtMod>>(
     this: PelmatraApp,
-    op: string,
+    op: Op,
     track: TrackId | null,
     kind: ModKind,
     id: number,
-    fields?: EditFields | null,
+    fields: EditRest<Op, AtTrack & AtMod>,
     ticket?: Ticket | null,
   ): boolean {
     if (!id) return this._emitMissed(op, 'modulator', id, ticket);
-    return this._emitTrackEdit(op, track, { mod: [kind, id], ...fields }, ticket);
+    return this._emitTrackEdit(op, track, { mod: [kind, id], ...fields } as EditRest<Op, AtTrack>, ticket);
   }
 
   /** Seconds of a sixteenth at the shown pattern's tempo. Only for drawing: what plays may follow another. */

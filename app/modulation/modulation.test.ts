@@ -232,6 +232,6 @@ test('an edit of a modulator that has no id goes nowhere', () => {
   const view = viewOf({});
   const missed = vi.fn(() => false as const);
   Object.defineProperty(view, '_emitMissed', { value: missed });
-  expect(view._emitKitModEdit('removeLfo', 'pad1', 'lfo', 0)).toBe(false);
+  expect(view._emitKitModEdit('removeLfo', 'pad1', 'lfo', 0, {})).toBe(false);
   expect(missed).toHaveBeenCalledWith('removeLfo', 'modulator', 0, undefined);
 });

@@ -1,7 +1,16 @@
 // The shown pattern and the kit it plays, a tab each. Both tabs are built on every render, so that what a controller moves
 // finds its knob whichever is open.
 
-import { BEATS, type KitId, type PatternId, SCALES } from '../../vocabulary';
+import {
+  type AtKit,
+  BEATS,
+  type EditAt,
+  type EditRest,
+  type Edits,
+  type KitId,
+  type PatternId,
+  SCALES,
+} from '../../vocabulary';
 import { installMixin, type PelmatraApp } from '../shell/app';
 import { patternLabel } from '../store/compose';
 import { createEl, eventManager, MIDI_CHANNEL_OPTS, NOTE_NAMES, RangeInput, SCALE_LABELS, textEl } from '../ui';
@@ -131,16 +140,18 @@ export class AppPatternView {
     });
     const bars = textEl('div', 'sb-bars', this.barsReadout(patternBeats), host);
 
-    const lens = (op: string, field: string, read: (event: Event) => string | number) => (event: Event) => {
+    const lens = (write: (event: Event) => void) => (event: Event) => {
       this._pushUndo();
-      this._emitPatternEdit(op, pattern, { [field]: read(event) });
+      write(event);
       this._refreshFromStore(() => this._afterLensChange());
     };
-    const setTranspose = lens('setSlotTranspose', 'transpose', wholeOf);
+    const setTranspose = lens((event) =>
+      this._emitPatternEdit('setSlotTranspose', pattern, { transpose: wholeOf(event) }),
+    );
     this._sbSelect(host, 'Transpose', TRANSPOSE_OPTS, transpose || 0, setTranspose, { selClass: 'pat-transpose-sel' });
-    const setRoot = lens('setSlotRoot', 'root', wholeOf);
+    const setRoot = lens((event) => this._emitPatternEdit('setSlotRoot', pattern, { root: wholeOf(event) }));
     this._sbSelect(host, 'Root', ROOT_OPTS, this._slotLens()?.root ?? 0, setRoot, { selClass: 'pat-root-sel' });
-    const setScale = lens('setSlotScale', 'scale', picked);
+    const setScale = lens((event) => this._emitPatternEdit('setSlotScale', pattern, { scale: picked(event) }));
     this._sbSelect(host, 'Scale', SCALE_OPTS, scale || 'chromatic', setScale, { selClass: 'pat-scale-sel' });
   }
 
@@ -179,7 +190,7 @@ export class AppPatternView {
     );
     const setNext = (event: Event) => {
       this._pushUndo();
-      this._emitPatternEdit('setSlotChainNext', pattern, { next: picked(event) || null });
+      this._emitPatternEdit('setSlotChainNext', pattern, { next: (picked(event) as PatternId) || null });
     };
     const next: SelectOption[] = [['', 'None (stop)'], ...others];
     this._sbSelect(options, 'Next', next, chainNext ?? '', setNext, { selClass: 'pat-next-sel' });
@@ -194,10 +205,10 @@ export class AppPatternView {
   /** Where the kit's effects take their controllers from. */
   _mkKitControlIn(this: PelmatraApp, host: HTMLElement): void {
     const kit = this._currentKit();
-    const send = (op: string, fields: object) => {
+    const send = <Op extends EditAt<AtKit>>(op: Op, fields: EditRest<Op, AtKit>) => {
       if (!kit) return;
       this._pushUndo();
-      this._emitEdit(op, { kitId: kit.id, ...fields });
+      this._emitEdit(op, { kitId: kit.id, ...fields } as Edits[Op]);
       // With a channel the kit's knobs can learn.
       this._renderSidebarAfterEdit();
     };

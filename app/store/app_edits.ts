@@ -2,8 +2,15 @@
 // from the pull that follows; meanwhile a ticket may show what the edit will have set.
 
 import {
+  type AtPart,
+  type AtPattern,
+  type AtTrack,
   type CcMapEntry,
   type CurvePoint,
+  type EditAt,
+  type EditName,
+  type EditRest,
+  type Edits,
   type Lane,
   type LaneId,
   type LoosePoint,
@@ -15,7 +22,6 @@ import { installMixin, type PelmatraApp } from '../shell/app';
 import { overlayItem, type Ticket } from './overlay';
 import type { StoreEngine } from './views';
 
-export type EditFields = Readonly<Record<string, unknown>>;
 export type LaneField = 'target' | 'stepCount' | 'lengthBeats' | 'snapToSteps';
 
 /** The hooks that frame a drag, for a knob or a slider. */
@@ -37,13 +43,18 @@ export class AppEdits {
   }
 
   /** From here on the ticket belongs to the edit: its answer closes it. */
-  _emitEdit(this: PelmatraApp, op: string, fields?: EditFields | null, ticket?: Ticket | null): void {
+  _emitEdit<Op extends EditName>(this: PelmatraApp, op: Op, fields: Edits[Op], ticket?: Ticket | null): void {
     if (this._canEmit()) this._maybeCheckpoint();
     this._emitEditNoCheckpoint(op, fields, ticket);
   }
 
   /** Joins whatever undo entry is open. */
-  _emitEditNoCheckpoint(this: PelmatraApp, op: string, fields?: EditFields | null, ticket?: Ticket | null): void {
+  _emitEditNoCheckpoint<Op extends EditName>(
+    this: PelmatraApp,
+    op: Op,
+    fields: Edits[Op],
+    ticket?: Ticket | null,
+  ): void {
     if (!this._canEmit()) {
       this._overlayDrop(ticket, true);
       return;
@@ -56,49 +67,55 @@ export class AppEdits {
   }
 
   /** The view follows or tidies up by itself: no gesture of the player's, so it has no undo entry and costs no redo. */
-  _emitAside(this: PelmatraApp, op: string, fields: EditFields, ticket?: Ticket | null): void {
+  _emitAside<Op extends EditName>(this: PelmatraApp, op: Op, fields: Edits[Op], ticket?: Ticket | null): void {
     this._emitEditNoCheckpoint(op, { ...fields, aside: true }, ticket);
   }
 
   /** An edit of a drag. What other fingers do meanwhile has entries of its own, and so has the drag again after that. */
-  _emitDragEdit(this: PelmatraApp, drag: string, op: string, fields: EditFields, ticket?: Ticket | null): void {
+  _emitDragEdit<Op extends EditName>(
+    this: PelmatraApp,
+    drag: string,
+    op: Op,
+    fields: Edits[Op],
+    ticket?: Ticket | null,
+  ): void {
     if (this._dragEntry !== drag) this._checkpoint();
     this._emitEdit(op, fields, ticket);
     this._dragEntry = drag;
   }
 
   /** False when the track is gone and nothing was sent; so with the others. */
-  _emitTrackEdit(
+  _emitTrackEdit<Op extends EditAt<AtTrack>>(
     this: PelmatraApp,
-    op: string,
+    op: Op,
     track: TrackId | null,
-    fields?: EditFields | null,
+    fields: EditRest<Op, AtTrack>,
     ticket?: Ticket | null,
   ): boolean {
     if (!this._trackHome(track)) return this._emitMissed(op, 'track', track, ticket);
-    this._emitEdit(op, { pad: track, ...fields }, ticket);
+    this._emitEdit(op, { pad: track, ...fields } as Edits[Op], ticket);
     return true;
   }
 
-  _emitPatternEdit(
+  _emitPatternEdit<Op extends EditAt<AtPattern>>(
     this: PelmatraApp,
-    op: string,
+    op: Op,
     pattern: PatternId | null,
-    fields?: EditFields | null,
+    fields: EditRest<Op, AtPattern>,
     ticket?: Ticket | null,
   ): boolean {
     if (this.resolveId('pat', pattern) === null) return this._emitMissed(op, 'pattern', pattern, ticket);
-    this._emitEdit(op, { slot: pattern, ...fields }, ticket);
+    this._emitEdit(op, { slot: pattern, ...fields } as Edits[Op], ticket);
     return true;
   }
 
   /** An edit of a track's part in a pattern, whose kit must hold the track. */
-  _emitSlotTrackEdit(
+  _emitSlotTrackEdit<Op extends EditAt<AtPart>>(
     this: PelmatraApp,
-    op: string,
+    op: Op,
     pattern: PatternId | null,
     track: TrackId | null,
-    fields?: EditFields | null,
+    fields: EditRest<Op, AtPart>,
     ticket?: Ticket | null,
   ): boolean {
     const place = this.resolveId('pat', pattern);
@@ -106,7 +123,7 @@ export class AppEdits {
     const home = this._trackHome(track);
     const { kitId } = this._snapMeta().slots[place];
     if (!home || (kitId && home.kit.id !== kitId)) return this._emitMissed(op, 'track', track, ticket);
-    this._emitEdit(op, { slot: pattern, pad: track, ...fields }, ticket);
+    this._emitEdit(op, { slot: pattern, pad: track, ...fields } as Edits[Op], ticket);
     return true;
   }
 

@@ -283,7 +283,7 @@ export class AppModel {
   ): void {
     if (!this._snapCurrentKit()) return;
     this._pushUndo();
-    if (!this._emitTrackEdit(op, track)) return;
+    if (!this._emitTrackEdit(op, track, {})) return;
     this._refreshFromStore(() => {
       const place = this._viewedPos(track);
       button?.classList.toggle('active', place !== null && this._kitFlagSet(key).has(place));

@@ -388,32 +388,32 @@ test('refused previews vanish, and one repaint shows the stored values', () => {
 test('edits name their items first, and none is sent for an item that is gone', () => {
   const warned = vi.spyOn(console, 'warn').mockImplementation(() => {});
   const sent = [
-    view._emitSlotTrackEdit('setStep', 'pat1', 'pad2', { step: 3 }),
-    view._emitSlotTrackEdit('setStep', 'pat2', 'pad2', { step: 3 }),
-    view._emitSlotTrackEdit('setStep', 'pat9', 'pad2'),
-    view._emitTrackEdit('clearPad', 'pad77'),
-    view._emitPatternEdit('setBpm', null),
+    view._emitSlotTrackEdit('clearStep', 'pat1', 'pad2', { step: 3 }),
+    view._emitSlotTrackEdit('clearStep', 'pat2', 'pad2', { step: 3 }),
+    view._emitSlotTrackEdit('clearStep', 'pat9', 'pad2', { step: 3 }),
+    view._emitTrackEdit('copyVoice', 'pad77', {}),
+    view._emitPatternEdit('clearPattern', null, {}),
   ];
   expect(sent).toEqual([true, false, false, false, false]);
   expect(engine.edits.map((edit) => JSON.stringify(edit))).toEqual([
-    '{"op":"setStep","slot":"pat1","pad":"pad2","step":3}',
+    '{"op":"clearStep","slot":"pat1","pad":"pad2","step":3}',
   ]);
   expect(warned.mock.calls.flat()).toEqual([
-    '[ids] setStep: no track pad2',
-    '[ids] setStep: no pattern pat9',
-    '[ids] clearPad: no track pad77',
-    '[ids] setBpm: no pattern null',
+    '[ids] clearStep: no track pad2',
+    '[ids] clearStep: no pattern pat9',
+    '[ids] copyVoice: no track pad77',
+    '[ids] clearPattern: no pattern null',
   ]);
-  expect(() => view._emitTrackEdit('clearPad', 2 as unknown as TrackId)).toThrow(TypeError);
+  expect(() => view._emitTrackEdit('copyVoice', 2 as unknown as TrackId, {})).toThrow(TypeError);
 });
 
 test('a gesture has one undo entry, taken by its first edit and not by a follow', () => {
   view._pushUndo();
   view._pushUndo();
   view._emitEditNoCheckpoint('setCurrentSongPattern', { pattern: 'pat2' });
-  view._emitTrackEdit('clearPad', 'pad1');
-  view._emitTrackEdit('clearPad', 'pad2');
-  expect(engine.calls).toEqual(['edit setCurrentSongPattern', 'checkpoint', 'edit clearPad', 'edit clearPad']);
+  view._emitTrackEdit('copyVoice', 'pad1', {});
+  view._emitTrackEdit('copyVoice', 'pad2', {});
+  expect(engine.calls).toEqual(['edit setCurrentSongPattern', 'checkpoint', 'edit copyVoice', 'edit copyVoice']);
 });
 
 test('a drag sends its last value, at each pause and at its end', () => {
@@ -448,7 +448,7 @@ test('one flush sends all that waits, in its order', () => {
   view._knobUndo().onBeforeChange();
   const draft = () => {
     view._queuedDrafts.delete(draft);
-    view._emitEdit('setLanePoints');
+    view._emitEdit('setLanePoints', { slot: 'pat1', pad: 'pad1', lane: 'lane1', points: [] });
     return true;
   };
   view._queuedDrafts.add(draft);
@@ -467,7 +467,7 @@ test('one flush sends all that waits, in its order', () => {
     'upsertPadCcControl pad2 74 4',
     'upsertPadCcControl pad2 10 3',
     'upsertPadCcControl pad1 7 2',
-    'setLanePoints',
+    'setLanePoints pad1',
   ]);
 });
 

@@ -1,9 +1,7 @@
+import type { AtKit, AtTrack } from '../../vocabulary';
 import type { PendingKitEdit } from './fields';
 
 /** What a drag sets, as a text. */
-export function dragTarget(
-  op: PendingKitEdit['op'],
-  { kitId, pad, name }: Omit<PendingKitEdit['args'], 'value'>,
-): string {
-  return `${op} ${kitId ?? pad} ${name}`;
+export function dragTarget(op: PendingKitEdit['op'], edit: (AtKit | AtTrack) & { readonly name: string }): string {
+  return `${op} ${'pad' in edit ? edit.pad : edit.kitId} ${edit.name}`;
 }

@@ -1,4 +1,4 @@
-import type { KitId, PatternId, TrackId } from '../../vocabulary';
+import type { Edits, PatternId, TrackId } from '../../vocabulary';
 import type { DragBracket } from './app_edits';
 import type { UndoFlash } from './app_undo';
 import type { Slot } from './compose';
@@ -8,7 +8,7 @@ import type { PatternViewName, ShownKit, Snapshot } from './views';
 
 export interface PendingKitEdit {
   readonly op: 'setKitParam' | 'setKitFxParam';
-  readonly args: { readonly pad?: TrackId; readonly kitId?: KitId; readonly name: string; readonly value: unknown };
+  readonly args: Edits[PendingKitEdit['op']];
   readonly ticket: Ticket | null;
   /** Runs out when its knob pauses. */
   readonly timer: Timer;

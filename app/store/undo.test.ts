@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { ProjectStore } from '../../host/engine/store/store';
 import { documentText } from '../../host/engine/store/texts';
 import { chance, EditSource, OPS } from '../../tests/fixtures/random_edits';
-import type { TrackId } from '../../vocabulary';
+import type { EditName, Edits, TrackId } from '../../vocabulary';
 import { PelmatraApp } from '../shell/app';
 import { viewFields } from '../shell/fields';
 import '../arrangement/app_pattern_nav';
@@ -136,7 +136,7 @@ function ride(way: '_undo' | '_redo'): string[] {
 const addTrack = () => {
   view._pushUndo();
   const kind = { kind: 'voice', voiceType: 'drum', defaultNote: 'c4' };
-  view._emitEdit('addTrack', { kitId: view._curKitId(), name: 'Kick', ...kind });
+  view._emitEdit('addTrack', { kitId: view._curKitId()!, name: 'Kick', ...kind });
   settle();
   return view._trackIdAt(view._trackCount - 1)!;
 };
@@ -230,7 +230,8 @@ test(`${GESTURES} gestures by chance: undo and redo pass the same documents, and
       view._pushUndo();
       for (let edits = source.whole(1, 3); edits > 0; edits--) {
         const { op, ...fields } = source.next(engine.store.project, source.one(random() < 0.5 ? MAKING : OPS));
-        if (!SWEEPING.test(String(op)) || random() < 0.2) view._emitEdit(String(op), fields);
+        if (!SWEEPING.test(String(op)) || random() < 0.2)
+          view._emitEdit(op as EditName, fields as unknown as Edits[EditName]);
       }
     },
     () => {

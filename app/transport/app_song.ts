@@ -1,9 +1,8 @@
 // The song view: rows of patterns in the order in which they play. It holds nothing of its own: every change is an edit,
 // and the table is drawn anew from the store's answer.
 
-import type { RowId, SongRow, TrackId } from '../../vocabulary';
+import type { EditName, Edits, PatternId, RowId, SongRow, TrackId } from '../../vocabulary';
 import { installMixin, type PelmatraApp } from '../shell/app';
-import type { EditFields } from '../store/app_edits';
 import { nextFrame } from '../store/next_frame';
 import {
   addDialogButtons,
@@ -178,7 +177,8 @@ export class AppSong {
       entry.pattern,
     );
     eventManager.on(pattern, 'change', () => {
-      if (pattern.value) this._emitSongEntry('setSongEntryPattern', { row: entry.id, pattern: pattern.value });
+      if (pattern.value)
+        this._emitSongEntry('setSongEntryPattern', { row: entry.id, pattern: pattern.value as PatternId });
     });
 
     const head = slots.find(({ id }) => id === entry.pattern) ?? this._snapSlot(-1);
@@ -261,7 +261,7 @@ export class AppSong {
     return songTracksLabel(tracks);
   }
 
-  _emitSongEntry(this: PelmatraApp, op: string, fields: EditFields): void {
+  _emitSongEntry<Op extends EditName>(this: PelmatraApp, op: Op, fields: Edits[Op]): void {
     this._pushUndo();
     this._emitEdit(op, fields);
     // Drawn even where the store keeps what it had: the field must not go on showing what was refused.
@@ -273,9 +273,9 @@ export class AppSong {
     this._emitSongEntry('setSongEntryField', { row, field, value });
   }
 
-  _emitSongTracks(this: PelmatraApp, row: RowId, op: string, fields: EditFields, redraw: () => void): void {
+  _emitSongTracks<Op extends EditName>(this: PelmatraApp, op: Op, fields: Edits[Op], redraw: () => void): void {
     this._pushUndo();
-    this._emitEdit(op, { row, ...fields });
+    this._emitEdit(op, fields);
     redraw();
     this._afterStoreReconcile(redraw);
   }
@@ -304,14 +304,14 @@ export class AppSong {
       });
     for (const on of [true, false]) {
       const button = textEl('button', 'sb-btn', on ? 'All on' : 'All off', all);
-      eventManager.on(button, 'click', () => this._emitSongTracks(row, 'setSongEntryAllTracks', { on }, draw));
+      eventManager.on(button, 'click', () => this._emitSongTracks('setSongEntryAllTracks', { row, on }, draw));
     }
     eventManager.on(grid, 'click', ({ target }) => {
       const button = (target as Element).closest<HTMLElement>('.song-tk-btn');
       if (!button?.dataset.pad) return;
       // Lit before the answer: a second tap asks for the opposite of what it sees.
       const on = button.classList.toggle('on');
-      this._emitSongTracks(row, 'setSongEntryTrack', { pad: button.dataset.pad, on }, draw);
+      this._emitSongTracks('setSongEntryTrack', { row, pad: button.dataset.pad as TrackId, on }, draw);
     });
     addDialogButtons(box, [{ label: 'Close', press: close }]);
     wireDialogDismiss(overlay, close);

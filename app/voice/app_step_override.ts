@@ -1,10 +1,19 @@
 // A step's own sound, laid over its track's: the form of a voice edits it key by key, and marks what differs. Every edit
 // names one part and leaves the rest to the store, which may have changed it meanwhile.
 
-import { activeParamsFor, type ParamMap, type ParamValue, padParamValue, resolveStepConfig } from '../../vocabulary';
+import {
+  type AtCell,
+  type AtPart,
+  activeParamsFor,
+  type EditAt,
+  type EditRest,
+  type ParamMap,
+  type ParamValue,
+  padParamValue,
+  resolveStepConfig,
+} from '../../vocabulary';
 import type { StepTarget } from '../grid/app_step_edits';
 import { installMixin, type PelmatraApp } from '../shell/app';
-import type { EditFields } from '../store/app_edits';
 import type { DenseStep } from '../store/compose';
 import { OVERLAY_CLEARED, type OverlayPath } from '../store/overlay';
 import { Knob } from '../ui';
@@ -19,17 +28,17 @@ const NOTHING: ParamMap = Object.freeze({});
 
 export class AppStepOverride {
   /** Without a preview where only the store knows what will come of it. */
-  _emitOverrideEdit(
+  _emitOverrideEdit<Op extends EditAt<AtCell>>(
     this: PelmatraApp,
     target: StepTarget,
-    op: string,
-    fields: EditFields,
+    op: Op,
+    fields: EditRest<Op, AtCell>,
     previews?: OverridePreview | null,
   ): void {
     const { pattern, track, step } = target;
     const sets = previews?.map(([path, value]) => [['voiceOverride', ...path], value] as const);
     const ticket = sets ? this._stepPreview(target, sets) : null;
-    this._emitSlotTrackEdit(op, pattern, track, { step, ...fields }, ticket);
+    this._emitSlotTrackEdit(op, pattern, track, { step, ...fields } as EditRest<Op, AtPart>, ticket);
   }
 
   _setOverrideParam(this: PelmatraApp, target: StepTarget, key: string, value: ParamValue): void {

@@ -1,7 +1,17 @@
 // The selected step in the sidebar: when it plays, and its notes. A value dialog or a picker may answer long after the
 // panel was drawn again, so every handler names the step, and each note, by what it was drawn for.
 
-import { clampTo, type NoteId, type ParamValue, SCALE_CHROMATIC_MASK, snapToScale } from '../../vocabulary';
+import {
+  type AtCell,
+  type AtPart,
+  clampTo,
+  type EditAt,
+  type EditRest,
+  type NoteId,
+  type ParamValue,
+  SCALE_CHROMATIC_MASK,
+  snapToScale,
+} from '../../vocabulary';
 import type { StepTarget } from '../grid/app_step_edits';
 import { installMixin, type PelmatraApp } from '../shell/app';
 import type { DenseStep } from '../store/compose';
@@ -49,9 +59,14 @@ export class AppStepView {
     );
   }
 
-  _emitStepField(this: PelmatraApp, target: StepTarget, op: string, fields: object): void {
+  _emitStepField<Op extends EditAt<AtCell>>(
+    this: PelmatraApp,
+    target: StepTarget,
+    op: Op,
+    fields: EditRest<Op, AtCell>,
+  ): void {
     const { pattern, track, step } = target;
-    this._emitSlotTrackEdit(op, pattern, track, { step, ...fields });
+    this._emitSlotTrackEdit(op, pattern, track, { step, ...fields } as EditRest<Op, AtPart>);
   }
 
   _emitNoteField(
@@ -107,13 +122,17 @@ export class AppStepView {
       this._emitStepField(target, 'setStepCondition', { condition });
     });
     const place = `${this.selectedPad}-${target.step}`;
-    const mkSwitch = (label: string, id: string, key: 'legato' | 'portamento', op: string) =>
-      this._sbCheck(host, label, `${id}-${place}`, step[key], (on) => {
+    if (this.padTypes[this.selectedPad] === 'mono') {
+      this._sbCheck(host, 'Legato', `step-legato-${place}`, step.legato, (legato) => {
         this._pushUndo();
-        this._emitStepField(target, op, { [key]: on });
+        this._emitStepField(target, 'setStepLegato', { legato });
       });
-    if (this.padTypes[this.selectedPad] === 'mono') mkSwitch('Legato', 'step-legato', 'legato', 'setStepLegato');
-    else mkSwitch('Portamento', 'step-porta', 'portamento', 'setStepPortamento');
+    } else {
+      this._sbCheck(host, 'Portamento', `step-porta-${place}`, step.portamento, (portamento) => {
+        this._pushUndo();
+        this._emitStepField(target, 'setStepPortamento', { portamento });
+      });
+    }
   }
 
   /** A slider whose slide is one undo entry, however many edits it sends. */

@@ -47,7 +47,7 @@ test('two thumbs at full speed lose none of 200 taps', async () => {
     for (let track = 0; track < 7; track++) counts.push((await entries(track)).length);
     expect(counts.reduce((sum, count) => sum + count)).toBe(100);
     await page.evaluate(async () => {
-      for (const { id } of app._snapPads()) app._emitSlotTrackEdit('clearTrack', app._viewPattern, id);
+      for (const { id } of app._snapPads()) app._emitSlotTrackEdit('clearTrack', app._viewPattern, id, {});
     });
     await drawn(page);
   }

@@ -161,7 +161,7 @@ test('what is being typed outlives the table around it', async () => {
   await page.keyboard.type('.');
   await page.keyboard.press('ArrowLeft');
   await page.keyboard.press('ArrowLeft');
-  await page.evaluate((last) => app._emitSongEntry('removeSongEntry', { row: last }), ids[0]);
+  await page.evaluate((last) => app._emitSongEntry('removeSongEntry', { row: last as RowId }), ids[0]);
   await expect.poll(() => drawn(page)).toEqual(ids.slice(1));
   await page.keyboard.type('4');
   await page.keyboard.press('End');

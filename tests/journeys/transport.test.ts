@@ -167,7 +167,7 @@ test('the music moves on, and leaves the knob under the finger and the name bein
   // Only the second pattern automates Q.
   await page.evaluate((slot) => {
     const lane = { target: 'filterQ', stepCount: 4, lengthBeats: 1, snapToSteps: false, points: [] };
-    app._emitEdit('addLane', { slot, pad: app._selTrack, lane });
+    app._emitEdit('addLane', { slot, pad: app._selTrack!, lane });
   }, second);
   const cutoff = page.locator('.sb-subsection:has(> h5:has-text("Filter 1")) .knob-wrap:has-text("Freq") svg');
   const fingers = await touch(page);

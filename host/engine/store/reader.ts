@@ -2,7 +2,15 @@
  * Reads the fields of records from outside. What is missing takes its default, what is out of range is held to it, and
  * what is wrong goes to the judge: an edit is refused, a document is repaired and says so.
  */
-import { type IdKind, type IdOf, isId } from '../../../vocabulary';
+import {
+  type AtPattern,
+  type AtTrack,
+  type IdKind,
+  type IdOf,
+  isId,
+  type PatternId,
+  type TrackId,
+} from '../../../vocabulary';
 import { Fault } from '../fault';
 import { refuse } from './tree';
 
@@ -28,18 +36,21 @@ export function heldTo(value: number, min: number, max: number, whole = false): 
   return held === 0 ? 0 : held;
 }
 
-export class Reader {
+type NameOf<Fields> = keyof Fields & string;
+
+/** `Fields` are the names it may read; the values are checked one by one, whatever the types say. */
+export class Reader<Fields extends object = Raw> {
   constructor(
-    protected readonly raw: Raw,
+    protected readonly raw: Fields,
     readonly judge: Judge = strict,
   ) {}
 
-  value(name: string): unknown {
+  value(name: NameOf<Fields>): unknown {
     const value = Object.hasOwn(this.raw, name) ? this.raw[name] : undefined;
     return value === null && this.judge.lenient ? undefined : value;
   }
 
-  has(name: string): boolean {
+  has(name: NameOf<Fields>): boolean {
     return this.value(name) !== undefined;
   }
 
@@ -49,13 +60,13 @@ export class Reader {
     return this;
   }
 
-  number(name: string, min: number, max: number, absent?: number): number {
+  number(name: NameOf<Fields>, min: number, max: number, absent?: number): number {
     const value = this.value(name);
     if (typeof value === 'number' && Number.isFinite(value)) return heldTo(value, min, max);
     return this.settled(name, value, absent ?? min, absent === undefined);
   }
 
-  whole(name: string, min: number, max: number, absent?: number): number {
+  whole(name: NameOf<Fields>, min: number, max: number, absent?: number): number {
     return heldTo(
       this.number(name, -Infinity, Infinity, absent ?? (this.judge.lenient ? min : undefined)),
       min,
@@ -64,31 +75,31 @@ export class Reader {
     );
   }
 
-  flag(name: string, absent?: boolean): boolean {
+  flag(name: NameOf<Fields>, absent?: boolean): boolean {
     const value = this.value(name);
     if (typeof value === 'boolean') return value;
     if (value === 0 || value === 1) return value === 1;
     return this.settled(name, value, absent ?? false, absent === undefined);
   }
 
-  text(name: string, absent?: string): string {
+  text(name: NameOf<Fields>, absent?: string): string {
     const value = this.value(name);
     if (typeof value === 'string') return value;
     return this.settled(name, value, absent ?? '', absent === undefined);
   }
 
-  choice<T extends string>(name: string, choices: readonly T[], absent?: T): T {
+  choice<T extends string>(name: NameOf<Fields>, choices: readonly T[], absent?: T): T {
     const value = this.value(name);
     const choice = choices.find((one) => one === value);
     return choice ?? this.settled(name, value, absent ?? choices[0], absent === undefined);
   }
 
-  record(name: string): Raw {
+  record(name: NameOf<Fields>): Raw {
     const value = this.value(name);
     return isRecord(value) ? value : this.settled(name, value, {}, true);
   }
 
-  list(name: string): readonly unknown[] {
+  list(name: NameOf<Fields>): readonly unknown[] {
     const value = this.value(name);
     return Array.isArray(value) ? value : this.settled(name, value, [], true);
   }
@@ -101,32 +112,32 @@ export class Reader {
 }
 
 /** The fields of one edit. Ids of gone items are well formed; a text that is no id at all is the caller's fault. */
-export class Edit extends Reader {
-  id<K extends IdKind>(kind: K, name: string): IdOf<K> {
+export class Edit<Fields extends object> extends Reader<Fields> {
+  id<K extends IdKind>(kind: K, name: NameOf<Fields>): IdOf<K> {
     const value = this.value(name);
     if (isId(kind, value)) return value;
     if (typeof value === 'string') throw new Fault(`"${value}" is no ${kind} id`);
     return refuse();
   }
 
-  idOrNull<K extends IdKind>(kind: K, name: string): IdOf<K> | null {
+  idOrNull<K extends IdKind>(kind: K, name: NameOf<Fields>): IdOf<K> | null {
     return this.value(name) === null ? null : this.id(kind, name);
   }
 
-  optionalId<K extends IdKind>(kind: K, name: string): IdOf<K> | null {
+  optionalId<K extends IdKind>(kind: K, name: NameOf<Fields>): IdOf<K> | null {
     return this.value(name) === undefined ? null : this.idOrNull(kind, name);
   }
 
-  get slot(): IdOf<'pat'> {
-    return this.id('pat', 'slot');
+  get slot(): Fields extends AtPattern ? PatternId : undefined {
+    return this.id('pat', 'slot' as NameOf<Fields>) as Edit<Fields>['slot'];
   }
 
-  get pad(): IdOf<'pad'> {
-    return this.id('pad', 'pad');
+  get pad(): Fields extends AtTrack ? TrackId : undefined {
+    return this.id('pad', 'pad' as NameOf<Fields>) as Edit<Fields>['pad'];
   }
 
   /** A cell's place in its track. */
-  cell(name = 'step'): number {
+  cell(name: NameOf<Fields>): number {
     const value = this.value(name);
     return Number.isInteger(value) && (value as number) >= 0 && (value as number) < 4096 ? (value as number) : refuse();
   }

@@ -1,5 +1,5 @@
 /** Edits of a track's cells: entries made, moved and emptied, and the notes in them. */
-import type { Note, PatternId, Project, Step, TrackId } from '../../../../vocabulary';
+import type { AtCell, AtPart, AtTrack, Note, NoteId, PatternId, Project, Step, TrackId } from '../../../../vocabulary';
 import { type Edit, heldTo } from '../reader';
 import {
   EARLIEST_POSITION,
@@ -14,7 +14,7 @@ import { type Part, padOf, partOf, present, refuse, withCell, withSteps } from '
 import { type Desk, showing, stepsView } from './operation';
 
 /** The track's cells with the one at `at` changed. */
-export function withStep(project: Project, edit: Edit, at: number, step: Step | null): Project {
+export function withStep(project: Project, edit: Edit<AtPart>, at: number, step: Step | null): Project {
   const { steps } = partOf(project, edit.slot, edit.pad);
   return withSteps(project, edit.slot, edit.pad, withCell(steps, at, step && stepRecord(step)));
 }
@@ -24,8 +24,11 @@ interface Cell extends Part {
   readonly step: Step | null;
 }
 
-export function cellOf(project: Project, edit: Edit, name = 'step'): Cell {
-  const at = edit.cell(name);
+export function cellOf(project: Project, edit: Edit<AtCell>): Cell {
+  return cellAt(project, edit, edit.cell('step'));
+}
+
+function cellAt(project: Project, edit: Edit<AtPart>, at: number): Cell {
   const part = partOf(project, edit.slot, edit.pad);
   return { ...part, at, step: part.steps[at] ?? null };
 }
@@ -35,8 +38,8 @@ export function inPlay({ timing }: Part, at: number): number {
   return at < timing.steps ? at : refuse();
 }
 
-function entryOf(project: Project, edit: Edit, name = 'step'): Cell & { readonly step: Step } {
-  const cell = cellOf(project, edit, name);
+function entryOf(project: Project, edit: Edit<AtPart>, at: number): Cell & { readonly step: Step } {
+  const cell = cellAt(project, edit, at);
   return isEntry(cell.step) ? { ...cell, step: present(cell.step) } : refuse();
 }
 
@@ -67,7 +70,12 @@ function defaultPitch(project: Project, track: TrackId, { lastNotes }: Desk): nu
   return wanted === 'last' ? lastNote(project, track, lastNotes) : 60;
 }
 
-function newNote(edit: Edit, { ids, lastNotes }: Desk, noteNum: number, length: number): Note {
+function newNote(
+  edit: Edit<AtTrack & { velocity: number }>,
+  { ids, lastNotes }: Desk,
+  noteNum: number,
+  length: number,
+): Note {
   const velocity = edit.number('velocity', 0, 1);
   lastNotes.set(edit.pad, noteNum);
   return noteRecord({ id: ids.mint('note'), velocity, position: 0, length, noteNum });
@@ -97,18 +105,18 @@ function withNote(step: Step, note: Note): Step {
   return { ...step, notes: step.notes.map((one) => (one.id === note.id ? noteRecord(note) : one)) };
 }
 
-function noteOf(step: Step, edit: Edit): Note {
+function noteOf(step: Step, edit: Edit<{ note: NoteId }>): Note {
   const id = edit.id('note', 'note');
   return present(step.notes.find((note) => note.id === id));
 }
 
 /** Sets a value of the cell; on an empty one it waits there for the entry to come. */
-function withCellField(project: Project, edit: Edit, changes: Partial<Step>): Project {
+function withCellField(project: Project, edit: Edit<AtCell>, changes: Partial<Step>): Project {
   const { at, step } = cellOf(project, edit);
   return withStep(project, edit, at, { ...emptyStep, ...step, ...changes });
 }
 
-function conditionIn(edit: Edit): string {
+function conditionIn(edit: Edit<{ condition: string }>): string {
   const condition = edit.value('condition');
   return isCondition(condition) ? condition : refuse();
 }
@@ -137,7 +145,7 @@ export const cellEdits = showing(stepsView, {
   },
 
   moveStep(project, edit) {
-    const entry = entryOf(project, edit, 'from');
+    const entry = entryOf(project, edit, edit.cell('from'));
     const to = inPlay(entry, edit.cell('to'));
     if (to === entry.at) return project;
     const step = merged(entry.step, entry.steps[to] ?? null);
@@ -145,7 +153,7 @@ export const cellEdits = showing(stepsView, {
   },
 
   resizeStep(project, edit) {
-    const entry = entryOf(project, edit);
+    const entry = entryOf(project, edit, edit.cell('step'));
     const to = inPlay(entry, edit.cell('to'));
     const cells = entry.timing.steps;
     const span = edit.whole('span', 1, cells);
@@ -185,13 +193,13 @@ export const cellEdits = showing(stepsView, {
   },
 
   removeStepNote(project, edit) {
-    const { at, step } = entryOf(project, edit);
+    const { at, step } = entryOf(project, edit, edit.cell('step'));
     const note = noteOf(step, edit);
     return withStep(project, edit, at, { ...step, active: true, notes: step.notes.filter((one) => one !== note) });
   },
 
   setStepNoteField(project, edit, { lastNotes }) {
-    const { at, step, timing } = entryOf(project, edit);
+    const { at, step, timing } = entryOf(project, edit, edit.cell('step'));
     const note = noteOf(step, edit);
     const read = {
       noteNum: () => edit.whole('value', 0, 127),
@@ -210,7 +218,7 @@ export const cellEdits = showing(stepsView, {
   },
 
   setStepNoteCondition(project, edit) {
-    const { at, step } = entryOf(project, edit);
+    const { at, step } = entryOf(project, edit, edit.cell('step'));
     return withStep(project, edit, at, withNote(step, { ...noteOf(step, edit), condition: conditionIn(edit) }));
   },
 

@@ -1,5 +1,5 @@
 /** Copies and pastes of voices, tracks, cells and patterns. Modulators and lanes have theirs beside their edits. */
-import type { Pad, Project, Step, StepList } from '../../../../vocabulary';
+import type { AtPart, AtPattern, Pad, PatternId, Project, Step, StepList, TrackId } from '../../../../vocabulary';
 import { freshLanes, freshPad, freshStep, freshSteps, type ModWay, pointedSteps, renumbered, within } from '../copy';
 import type { Ids } from '../ids';
 import { fitted, type Music, musicOf, refitted, settledKit } from '../kit_fit';
@@ -63,15 +63,15 @@ function copiedRun(part: Part, start: number, count: number): (Step | null)[] {
   });
 }
 
-function countOr(edit: Edit, whole: number): number {
+function countOr(edit: Edit<{ count?: unknown }>, whole: number): number {
   return edit.value('count') === null ? whole : edit.whole('count', 1, MAX_CELLS);
 }
 
 /** The part of a track's music that lies in one pattern, put onto another track. */
 function withTrackMusic(
   project: Project,
-  edit: Edit,
-  track: Edit['pad'],
+  edit: Edit<AtPattern>,
+  track: TrackId,
   music: Music,
   ids: Ids,
   mods: ModWay,
@@ -148,7 +148,7 @@ export const clipboardEdits = {
     },
   }),
 
-  ...showing((project, edit) => `kits:${headOf(project, edit.slot).kitId}`, {
+  ...showing((project, edit: Edit<AtPattern>) => `kits:${headOf(project, edit.slot).kitId}`, {
     pasteTrackNew(project, edit, { ids, clipboards }) {
       const copy = present(clipboards.track);
       const { kitId } = headOf(project, edit.slot);
@@ -200,7 +200,7 @@ export const clipboardEdits = {
 };
 
 /** Lays a copy of a voice onto the track. */
-export function withVoiceOn(project: Project, track: Edit['pad'], copy: Pad, ids: Ids): Project {
+export function withVoiceOn(project: Project, track: TrackId, copy: Pad, ids: Ids): Project {
   const pad = padOf(project, track);
   const kit = project.kits[present(homeOf(project, track))];
   const { pad: voice } = renumbered(copy, ids);
@@ -209,14 +209,14 @@ export function withVoiceOn(project: Project, track: Edit['pad'], copy: Pad, ids
 }
 
 /** Cells from a clipboard may name tracks and sounds of another kit or project. */
-function pasted(project: Project, edit: Edit, steps: StepList): Project {
+function pasted(project: Project, edit: Edit<AtPart>, steps: StepList): Project {
   const kit = project.kits[present(homeOf(project, edit.pad))];
   const next = withSteps(project, edit.slot, edit.pad, pointedSteps(steps, within(kit)));
   return withSounds(next, soundsOfSteps(steps));
 }
 
 /** The pattern's music becomes this one, place by place; tracks that it does not reach fall silent. */
-export function withPatternMusic(project: Project, pattern: Edit['slot'], music: Music, ids: Ids): Project {
+export function withPatternMusic(project: Project, pattern: PatternId, music: Music, ids: Ids): Project {
   const head = headOf(project, pattern);
   const { order, pads } = project.kits[head.kitId];
   const { tracks, cells, lanes } = withFreshIds(fitted(music, order), ids);

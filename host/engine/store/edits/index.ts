@@ -1,5 +1,6 @@
 /** Every operation under the name that edits call it by. */
 
+import type { EditName } from '../../../../vocabulary';
 import { cellEdits } from './cells';
 import { clipboardEdits } from './clipboards';
 import { kitEdits, withKitFxParam } from './kits';
@@ -15,26 +16,26 @@ import { timingEdits } from './timing';
 import { trackEdits, withPadParam } from './tracks';
 
 /** A controller has moved the sound already and may be further on: these only store what it did. */
-const reflections: Operations = {
+const reflections = {
   ...showing(homeView, { reflectKitParam: withPadParam }),
   ...showing(kitView, { reflectKitFxParam: withKitFxParam }),
 };
 
-export const operations: ReadonlyMap<string, Operation> = new Map(
-  [
-    projectEdits,
-    patternEdits,
-    kitEdits,
-    trackEdits,
-    timingEdits,
-    cellEdits,
-    overrideEdits,
-    modulatorEdits,
-    laneEdits,
-    songEdits,
-    midiEdits,
-    controlEdits,
-    reflections,
-    clipboardEdits,
-  ].flatMap((table) => Object.entries<Operation>(table)),
-);
+const table: Operations<EditName> = {
+  ...projectEdits,
+  ...patternEdits,
+  ...kitEdits,
+  ...trackEdits,
+  ...timingEdits,
+  ...cellEdits,
+  ...overrideEdits,
+  ...modulatorEdits,
+  ...laneEdits,
+  ...songEdits,
+  ...midiEdits,
+  ...controlEdits,
+  ...reflections,
+  ...clipboardEdits,
+};
+
+export const operations: ReadonlyMap<string, Operation> = new Map(Object.entries(table));

@@ -1,5 +1,6 @@
 /** Edits of kits: which there are, their names, inputs and effects. */
 import {
+  type Edits,
   FX_TYPE_DEFAULTS,
   GLOBAL_INSERT_TYPE_IDS,
   KIT_FX_LEGACY_DEFAULTS,
@@ -43,11 +44,11 @@ export const emptyKit: KitBranch = {
   ccMap: {},
 };
 
-function kitName(edit: Edit): string {
+function kitName(edit: Edit<{ name: string }>): string {
   return edit.text('name') || refuse();
 }
 
-export function withKitFxParam(project: Project, edit: Edit): Project {
+export function withKitFxParam(project: Project, edit: Edit<Edits['setKitFxParam']>): Project {
   const kitId = edit.id('kit', 'kitId');
   const name = edit.text('name');
   const kit = present(project.kits[kitId]);

@@ -1,5 +1,5 @@
 /** Edits of automation lanes. Each names one part of its lane: a take recorded meanwhile survives the others. */
-import { type Lane, lanePointsAsStored, type Project, type TrackId } from '../../../../vocabulary';
+import { type AtLane, type Lane, lanePointsAsStored, type Project, type TrackId } from '../../../../vocabulary';
 import { type Edit, Reader, strict } from '../reader';
 import { LANE_FIELDS, laneRecord, MAX_BEATS, MAX_CELLS, MIN_BEATS, readPoints } from '../records';
 import { isControlTarget, targetForm } from '../targets';
@@ -19,14 +19,14 @@ function laneTarget(project: Project, track: TrackId, others: readonly Lane[], t
   return target;
 }
 
-function laneAt(project: Project, edit: Edit): { lanes: readonly Lane[]; at: number; lane: Lane } {
+function laneAt(project: Project, edit: Edit<AtLane>): { lanes: readonly Lane[]; at: number; lane: Lane } {
   const id = edit.id('lane', 'lane');
   const { lanes } = partOf(project, edit.slot, edit.pad);
   const at = lanes.findIndex((lane) => lane.id === id);
   return { lanes, at, lane: present(lanes[at]) };
 }
 
-function withLane(project: Project, edit: Edit, changes: Partial<Lane>): Project {
+function withLane(project: Project, edit: Edit<AtLane>, changes: Partial<Lane>): Project {
   const { lanes, at, lane } = laneAt(project, edit);
   return withLanes(project, edit.slot, edit.pad, withItem(lanes, at, laneRecord({ ...lane, ...changes })));
 }

@@ -1,7 +1,9 @@
 /** Edits of a track's MIDI side: its devices and channels, its CC knobs and the controllers mapped to its sound. */
 import {
+  type AtTrack,
   type CcControl,
   CTRL_KINDS,
+  type CtrlId,
   ctrlOutputAddress,
   ctrlRange,
   MIDI_TRIM_MAX_EARLY_MS,
@@ -37,8 +39,8 @@ function withMidi(project: Project, track: TrackId, changes: Partial<PadMidi>): 
 }
 
 /** The edits that write one field of the block. */
-function midiField(read: (edit: Edit) => Partial<PadMidi>) {
-  return (project: Project, edit: Edit) => withMidi(project, edit.pad, read(edit));
+function midiField<Fields extends AtTrack>(read: (edit: Edit<Fields>) => Partial<PadMidi>) {
+  return (project: Project, edit: Edit<Fields>) => withMidi(project, edit.pad, read(edit));
 }
 
 function withControls(project: Project, pad: Pad, ccControls: readonly CcControl[]): Project {
@@ -49,13 +51,13 @@ function withControls(project: Project, pad: Pad, ccControls: readonly CcControl
 
 const controlsOf = (pad: Pad) => pad.ccControls ?? [];
 
-function controlAt(pad: Pad, edit: Edit): number {
+function controlAt(pad: Pad, edit: Edit<{ ctrl: CtrlId }>): number {
   const id = edit.id('ctrl', 'ctrl');
   const at = controlsOf(pad).findIndex((control) => control.id === id);
   return at < 0 ? refuse() : at;
 }
 
-function sentControl(edit: Edit, id: CcControl['id']): CcControl {
+function sentControl(edit: Edit<{ control: object }>, id: CcControl['id']): CcControl {
   return readControl(new Reader(edit.record('control'), strict).only(...CONTROL_FIELDS), id);
 }
 

@@ -3,6 +3,10 @@
  * once over the owner's lists and stands in the table under both of its names.
  */
 import {
+  type AtCell,
+  type AtMod,
+  type AtTrack,
+  type Edits,
   type EnvDef,
   envPointsAsStored,
   type LfoDef,
@@ -33,10 +37,10 @@ import { withOverride } from './overrides';
 type Def = EnvDef | LfoDef;
 interface Owner {
   readonly onStep: boolean;
-  mods(project: Project, edit: Edit): Mods;
-  withMods(project: Project, edit: Edit, mods: Mods): Project;
+  mods(project: Project, edit: Edit<AtTrack>): Mods;
+  withMods(project: Project, edit: Edit<AtTrack>, mods: Mods): Project;
   /** The tempo at which a synced length becomes seconds. */
-  bpm(project: Project, edit: Edit): number;
+  bpm(project: Project, edit: Edit<AtTrack>): number;
 }
 
 const padOwner: Owner = {
@@ -57,22 +61,22 @@ const padOwner: Owner = {
 
 const stepOwner: Owner = {
   onStep: true,
-  mods(project, edit) {
+  mods(project, edit: Edit<AtCell>) {
     const { envs = [], lfos = [], modOrder = [] } = cellOf(project, edit).step?.voiceOverride?.voice ?? {};
     return { envs, lfos, order: modOrder };
   },
-  withMods(project, edit, { envs, lfos, order }) {
+  withMods(project, edit: Edit<AtCell>, { envs, lfos, order }) {
     return withOverride(project, edit, (override) => ({
       ...override,
       voice: { ...override.voice, envs, lfos, modOrder: order },
     }));
   },
-  bpm: (project, edit) => headOf(project, edit.slot).bpm,
+  bpm: (project, edit: Edit<AtCell>) => headOf(project, edit.slot).bpm,
 };
 
 const listName = { env: 'envs', lfo: 'lfos' } as const;
 
-function refOf(edit: Edit, kind?: ModKind): ModRef {
+function refOf(edit: Edit<AtMod>, kind?: ModKind): ModRef {
   const [given, id] = edit.list('mod');
   if ((given !== 'env' && given !== 'lfo') || (kind && kind !== given) || typeof id !== 'number') refuse();
   return [given as ModKind, id as number];
@@ -83,7 +87,7 @@ function modOf(mods: Mods, [kind, id]: ModRef): Def {
 }
 
 /** The owner's modulators with one changed, provided its target, when that is new, may be its own. */
-function withDef(project: Project, edit: Edit, mods: Mods, kind: ModKind, def: Def): Mods {
+function withDef(project: Project, edit: Edit<AtTrack>, mods: Mods, kind: ModKind, def: Def): Mods {
   const list = mods[listName[kind]] as readonly Def[];
   const at = list.findIndex(({ id }) => id === def.id);
   const next = { ...mods, [listName[kind]]: at < 0 ? [...list, def] : list.with(at, def) };
@@ -100,13 +104,19 @@ function withDef(project: Project, edit: Edit, mods: Mods, kind: ModKind, def: D
   return next;
 }
 
-function add(owner: Owner, project: Project, edit: Edit, kind: ModKind, def: Def): Project {
+function add(owner: Owner, project: Project, edit: Edit<AtTrack>, kind: ModKind, def: Def): Project {
   const mods = owner.mods(project, edit);
   const ordered = { ...mods, order: [...wholeOrder(mods), [kind, def.id] as const] };
   return owner.withMods(project, edit, withDef(project, edit, ordered, kind, def));
 }
 
-function addNew(owner: Owner, project: Project, edit: Edit, { ids }: Desk, kind: ModKind): Project {
+function addNew(
+  owner: Owner,
+  project: Project,
+  edit: Edit<AtTrack & { def: object }>,
+  { ids }: Desk,
+  kind: ModKind,
+): Project {
   const read = new Reader(edit.record('def'), strict);
   read.only(...(owner.onStep ? ['kind'] : []), ...(kind === 'env' ? ENV_FIELDS : LFO_FIELDS));
   const id = ids.mintMod();
@@ -119,7 +129,7 @@ function addNew(owner: Owner, project: Project, edit: Edit, { ids }: Desk, kind:
   );
 }
 
-function remove(owner: Owner, project: Project, edit: Edit, kind?: ModKind): Project {
+function remove(owner: Owner, project: Project, edit: Edit<AtTrack & AtMod>, kind?: ModKind): Project {
   const ref = refOf(edit, kind);
   const mods = owner.mods(project, edit);
   const gone = modOf(mods, ref);
@@ -132,7 +142,7 @@ function remove(owner: Owner, project: Project, edit: Edit, kind?: ModKind): Pro
 }
 
 /** Controllers that were mapped to a field of the modulator let go. */
-function withoutMappings(project: Project, edit: Edit): Project {
+function withoutMappings(project: Project, edit: Edit<AtTrack & AtMod>): Project {
   const [kind, id] = refOf(edit);
   const pad = padOf(project, edit.pad);
   const left = Object.entries(pad.ccMap ?? {}).filter(([key]) => !key.startsWith(`${kind}:${id}:`));
@@ -150,7 +160,7 @@ function sustainMarkers(mode: unknown): Partial<EnvDef> {
   return mode === 'single' ? { sustainStart: 0.5 } : { sustainStart: 0.5, sustainLength: 0.5 };
 }
 
-function setField(owner: Owner, project: Project, edit: Edit): Project {
+function setField(owner: Owner, project: Project, edit: Edit<Edits['setModField']>): Project {
   const [kind, id] = refOf(edit);
   const mods = owner.mods(project, edit);
   const before = modOf(mods, [kind, id]);
@@ -172,7 +182,12 @@ function setField(owner: Owner, project: Project, edit: Edit): Project {
 }
 
 /** The envelope's points are replaced, all else about it stays. */
-function withPoints(owner: Owner, project: Project, edit: Edit, change: (env: EnvDef) => EnvDef): Project {
+function withPoints(
+  owner: Owner,
+  project: Project,
+  edit: Edit<AtTrack & AtMod>,
+  change: (env: EnvDef) => EnvDef,
+): Project {
   const mods = owner.mods(project, edit);
   const [, id] = refOf(edit, 'env');
   const { points, ...env } = change(modOf(mods, ['env', id]) as EnvDef);
@@ -180,7 +195,7 @@ function withPoints(owner: Owner, project: Project, edit: Edit, change: (env: En
   return owner.withMods(project, edit, withDef(project, edit, mods, 'env', def));
 }
 
-function setPoints(owner: Owner, project: Project, edit: Edit): Project {
+function setPoints(owner: Owner, project: Project, edit: Edit<Edits['setEnvPoints']>): Project {
   const points = envPointsAsStored(readPoints(edit.list('points'), strict));
   return withPoints(owner, project, edit, (env) => ({ ...env, points }));
 }
@@ -200,7 +215,7 @@ function drawn(env: EnvDef): EnvDef {
   return { ...env, points, timeSecs: heldTo(whole, 0.002, 32), sustainMode: 'single', sustainStart };
 }
 
-function setShape(owner: Owner, project: Project, edit: Edit): Project {
+function setShape(owner: Owner, project: Project, edit: Edit<Edits['setEnvShape']>): Project {
   const shape = edit.choice('shape', ['adsr', 'custom']);
   return withPoints(owner, project, edit, (env) => {
     if (shape === 'adsr') return { ...env, points: [] };
@@ -208,7 +223,7 @@ function setShape(owner: Owner, project: Project, edit: Edit): Project {
   });
 }
 
-function paste(owner: Owner, project: Project, edit: Edit, { ids, clipboards }: Desk): Project {
+function paste(owner: Owner, project: Project, edit: Edit<Edits['pasteMod']>, { ids, clipboards }: Desk): Project {
   const { kind, def } = present(clipboards.mod);
   const target = edit.value('target') === null ? '' : edit.text('target');
   const copy = { ...def, id: ids.mintMod(), target };
@@ -217,7 +232,7 @@ function paste(owner: Owner, project: Project, edit: Edit, { ids, clipboards }: 
   return add(owner, project, edit, kind, { ...copy, ...held });
 }
 
-function copied(owner: Owner, project: Project, edit: Edit): CopiedMod {
+function copied(owner: Owner, project: Project, edit: Edit<AtTrack & AtMod>): CopiedMod {
   const ref = refOf(edit);
   return { kind: ref[0], def: modOf(owner.mods(project, edit), ref) } as CopiedMod;
 }

@@ -1,5 +1,11 @@
 /** What an operation is: one change of the project under the name that edits call it by. */
 import type {
+  AtKit,
+  AtPattern,
+  AtTrack,
+  EditAt,
+  EditName,
+  Edits,
   EnvDef,
   KitBranch,
   KitId,
@@ -44,41 +50,48 @@ export interface Desk {
 }
 
 /** Answers the new project, the same one when nothing changed, or leaves by `refuse`. */
-export type Operate = (project: Project, edit: Edit, desk: Desk) => Project;
+export type Operate<Fields extends object> = (project: Project, edit: Edit<Fields>, desk: Desk) => Project;
+/** The view that is stamped when the edit is accepted, moved or not: a preview waits for it. */
+type Own<Fields extends object> = (project: Project, edit: Edit<Fields>) => string;
 
 export interface Operation {
-  readonly operate: Operate;
-  /** The view that is stamped when the edit is accepted, moved or not: a preview waits for it. */
-  readonly own: (project: Project, edit: Edit) => string;
+  readonly operate: Operate<object>;
+  readonly own: Own<object>;
 }
-export type Operations = { readonly [op: string]: Operation };
+export type Operations<Op extends EditName> = { readonly [op in Op]: Operation };
 
-export function showing(own: Operation['own'], operations: { readonly [op: string]: Operate }): Operations {
-  return Object.fromEntries(Object.entries(operations).map(([op, operate]) => [op, { operate, own }]));
+/** The view must find its place among the fields of every edit that is shown there. */
+export function showing<Place extends object, Op extends EditAt<Place>>(
+  own: Own<Place>,
+  operations: { readonly [op in Op]: Operate<Edits[op]> },
+): Operations<Op> {
+  return Object.fromEntries(
+    Object.entries(operations).map(([op, operate]) => [op, { operate, own }]),
+  ) as Operations<Op>;
 }
+
+type Copy<Fields extends object> = (project: Project, edit: Edit<Fields>, clipboards: Clipboards) => void;
 
 /** Copies fill a clipboard and leave the project alone, which reads as a refusal. */
-export function copying(copies: {
-  readonly [op: string]: (project: Project, edit: Edit, clipboards: Clipboards) => void;
-}): Operations {
-  return showing(
-    () => 'meta',
-    Object.fromEntries(
-      Object.entries(copies).map(([op, copy]) => [
-        op,
-        (project: Project, edit: Edit, desk: Desk) => {
-          copy(project, edit, desk.clipboards);
-          return refuse();
-        },
-      ]),
-    ),
-  );
+export function copying<Op extends EditName>(
+  copies: {
+    readonly [op in Op]: Copy<Edits[op]>;
+  },
+): Operations<Op> {
+  const operations = Object.entries<Copy<never>>(copies).map(([op, copy]) => [
+    op,
+    (project: Project, edit: Edit<never>, desk: Desk) => {
+      copy(project, edit, desk.clipboards);
+      return refuse();
+    },
+  ]);
+  return showing(metaView, Object.fromEntries(operations));
 }
 
 export const metaView = () => 'meta';
 export const songView = () => 'song';
 export const kitListView = () => 'kits';
-export const kitView: Operation['own'] = (_project, edit) => `kits:${edit.id('kit', 'kitId')}`;
-export const homeView: Operation['own'] = (project, edit) => `kits:${present(homeOf(project, edit.pad))}`;
-export const stepsView: Operation['own'] = (_project, edit) => `steps:${edit.slot}`;
-export const lanesView: Operation['own'] = (_project, edit) => `automation:${edit.slot}`;
+export const kitView: Own<AtKit> = (_project, edit) => `kits:${edit.id('kit', 'kitId')}`;
+export const homeView: Own<AtTrack> = (project, edit) => `kits:${present(homeOf(project, edit.pad))}`;
+export const stepsView: Own<AtPattern> = (_project, edit) => `steps:${edit.slot}`;
+export const lanesView: Own<AtPattern> = (_project, edit) => `automation:${edit.slot}`;

@@ -1,5 +1,5 @@
 /** Edits of a step's own sound, laid over its track's. The view sends one value; all the rest is the store's copy. */
-import type { ParamMap, Project, Step, VoiceOverride } from '../../../../vocabulary';
+import type { AtCell, AtTrack, ParamMap, Project, Step, VoiceOverride } from '../../../../vocabulary';
 import { readOverride } from '../read_mods';
 import type { Edit } from '../reader';
 import { Reader, strict } from '../reader';
@@ -17,7 +17,7 @@ export const newOverride: VoiceOverride = { enabled: true, voice: { params: {} }
 /** The step with its override changed; one that was never there begins switched on. */
 export function withOverride(
   project: Project,
-  edit: Edit,
+  edit: Edit<AtCell>,
   change: (override: VoiceOverride, step: Step | null) => VoiceOverride,
 ): Project {
   const { at, step } = cellOf(project, edit);
@@ -30,7 +30,7 @@ export function withOverrideParams(override: VoiceOverride, params: ParamMap): V
 }
 
 /** Values stay as they were sent, in whatever form; only what could never be played is refused. */
-function checkParam(project: Project, edit: Edit, name: string, value: unknown): void {
+function checkParam(project: Project, edit: Edit<AtTrack>, name: string, value: unknown): void {
   const { pads } = project.kits[present(homeOf(project, edit.pad))];
   if (isVoiceParam(name)) {
     present(storedParam(name, value, (id) => Object.hasOwn(pads, id)));

@@ -1,12 +1,12 @@
 /** Edits of the song: its rows and the patterns and tracks that they play. */
-import type { Project, SongRow, TrackId } from '../../../../vocabulary';
+import type { Project, RowId, SongRow, TrackId } from '../../../../vocabulary';
 import type { Edit } from '../reader';
 import { heldTo } from '../reader';
 import { BPM, MAX_BEATS, MIN_BEATS, rowRecord } from '../records';
 import { headOf, moved, placeBefore, present, refuse, withFields, withItem } from '../tree';
 import { showing, songView } from './operation';
 
-function rowOf(project: Project, edit: Edit): SongRow {
+function rowOf(project: Project, edit: Edit<{ row: RowId }>): SongRow {
   const id = edit.id('row', 'row');
   return present(project.song.find((row) => row.id === id));
 }
@@ -22,7 +22,7 @@ function tracksOf(project: Project, row: SongRow): readonly TrackId[] {
 }
 
 /** Null is the field's blank: the pattern's own value, or none. */
-function numberOrNull(edit: Edit): number | null {
+function numberOrNull(edit: Edit<{ value: unknown }>): number | null {
   return edit.value('value') === null ? null : edit.number('value', -Infinity, Infinity);
 }
 

@@ -1,12 +1,12 @@
 /** Edits of a whole track in one pattern: its length, and all its cells at once. */
-import type { Project, StepList } from '../../../../vocabulary';
+import type { AtPart, Project, StepList } from '../../../../vocabulary';
 import { type Edit, heldTo } from '../reader';
 import { MAX_BEATS, MAX_CELLS, MIN_BEATS } from '../records';
 import { type Part, partOf, withSteps, withTiming } from '../tree';
 import { metaView, showing, stepsView } from './operation';
 
 /** The track's cells, changed. */
-function withCells(project: Project, edit: Edit, change: (part: Part) => StepList): Project {
+function withCells(project: Project, edit: Edit<AtPart>, change: (part: Part) => StepList): Project {
   return withSteps(project, edit.slot, edit.pad, change(partOf(project, edit.slot, edit.pad)));
 }
 

@@ -1,5 +1,6 @@
 /** Edits of a kit's tracks and of the sound and settings that each one has. */
 import {
+  type Edits,
   effectTypeRow,
   filterTypeRow,
   MAX_PADS,
@@ -112,7 +113,7 @@ function noteFixed(project: Project, params: ParamMap, freq: 'filterFreq' | 'fil
   return { [freq]: onNote(Number(played(params, freq)), project.info.baseTuning) };
 }
 
-export function withPadParam(project: Project, edit: Edit): Project {
+export function withPadParam(project: Project, edit: Edit<Edits['setKitParam']>): Project {
   const track = edit.pad;
   const kit = project.kits[present(homeOf(project, track))];
   const name = edit.text('name');
