@@ -58,7 +58,9 @@ export class Place {
 
   /** Where the next pass over the same row or pattern begins. */
   get nextFrom(): number {
-    return this.row ? this.rowFrom(this.row, this.passes + 1) : this.from + passBeats(this.pattern.patternBeats);
+    const next = this.row ? this.rowFrom(this.row, this.passes + 1) : this.from + passBeats(this.pattern.patternBeats);
+    // Added up another way, the same place may be off by a rounding: no jump.
+    return Math.abs(next - this.end) < 1e-9 ? this.end : next;
   }
 
   repeat(): void {

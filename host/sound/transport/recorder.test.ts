@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest';
-import { type CurvePoint, PARAM_IDS } from '../../../vocabulary/index';
+import { type CurvePoint, PARAM_IDS, type StepList } from '../../../vocabulary/index';
 import { EVENT } from '../events';
 import { apply, type Command } from './commands';
 import { CELL, cells, Listener, note, project, step } from './fixture';
@@ -59,6 +59,41 @@ describe('recorded notes', () => {
     at(6 * CELL);
     send(['recordEndAll'], ['recordNoteOff', 'pad1', 64]);
     expect(lengths()).toEqual([2, 3, 1]);
+  });
+
+  test.each([1.6, 2, 2.4])('quantized it lasts as long as the key was held, pressed at %f', (place) => {
+    const { send, at, placed } = take(true);
+    at(place * CELL);
+    send(hit(60));
+    at((place + 0.5) * CELL);
+    send(['recordNoteOff', 'pad1', 60]);
+    expect(placed()).toMatchObject([{ cell: 2 }, { kind: 'length', length: expect.closeTo(0.5, 1) }]);
+  });
+
+  test.each([
+    ['as it was played', false, 1.2],
+    ['quantized', true, 2],
+  ])('just before a row that begins inside a cell, it sounds in that row: %s', (_, quantize, place) => {
+    const spec = (list: StepList) =>
+      project({
+        patterns: [{ patternBeats: 1 }, { tracks: { pad1: { cells: list } } }],
+        song: [{}, { pattern: 'pat2', offset: 0.3, beats: 1, repeats: 2 }],
+      });
+    const listener = new Listener(spec([]));
+    const { transport } = listener;
+    const play: Command[] = [
+      ['setUiSelection', '', -1, true],
+      ['setRecordConfig', quantize, 0, false],
+      ['transportPlay', 0, true],
+    ];
+    for (const [number, command] of play.entries()) apply(transport, number, command);
+    listener.run(3.9 * CELL);
+    apply(transport, 4, hit(60));
+    listener.run(5 * CELL);
+    const [{ pattern, cell, position }] = notes(transport.recorder.placed);
+    expect([pattern, cell + position]).toEqual(['pat2', expect.closeTo(place)]);
+    transport.stage(spec(cells(16, { [cell]: step([note(60, { position })]) })), 2);
+    expect(listener.run(12 * CELL)).toEqual([[Math.round((8 + place - 1.2) * CELL), 60]]);
   });
 
   test('it is silent in the loop it was played in, and sounds in the next', () => {

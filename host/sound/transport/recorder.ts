@@ -89,8 +89,8 @@ interface Played {
   readonly moment: number;
   /** The moment of its release, endless while it is held. */
   until: number;
-  /** Where it was written; null while it waits for the pattern that it belongs to. */
-  home: { readonly visit: Visit; readonly line: Line; readonly place: number } | null;
+  /** Where it was written, and the place of the press itself; null while it waits for the pattern that it belongs to. */
+  home: { readonly visit: Visit; readonly line: Line; readonly from: number } | null;
 }
 
 interface Stroke {
@@ -102,6 +102,8 @@ interface Stroke {
 }
 
 const PARAM_NAMES = namesByNumber(PARAM_IDS);
+/** What rounding may be off by, in cells. */
+const HAIR = 1e-6;
 
 /** A parameter as lanes know it; null for one that no lane can drive. */
 function laneTarget(param: number): { readonly key: string; readonly range: TargetRange } | null {
@@ -213,6 +215,9 @@ export class Recorder {
     const past = this.before !== null && one.moment < now.moment;
     const visit = past ? this.before! : now;
     const early = this.quantize ? 0.5 : 0.25;
+    // A row may begin inside a cell, whose head it never plays.
+    const cellAt = (place: number, first: number) =>
+      Math.max(Math.floor(place + early), this.quantize ? Math.ceil(first - HAIR) : 0);
     const line = this.lineIn(visit, one.track);
     const end = visit.over?.end ?? this.leavesAt();
     if (line) {
@@ -221,8 +226,8 @@ export class Recorder {
       const exact = placeOf(line, this.beatIn(visit, one.moment));
       if (visit.countedIn && first - exact > 0.5) return false;
       const place = Math.max(first, exact);
-      const at = Math.floor(place + early);
-      if (cellTime(at, steps, swing) * cellBeats < end - 1e-6) {
+      const at = cellAt(place, first);
+      if (cellTime(at, steps, swing) * cellBeats < end - HAIR) {
         this.lay(one, visit, line, at, place - at);
         return true;
       }
@@ -232,10 +237,10 @@ export class Recorder {
       const first = placeOf(next, now.top);
       const place = placeOf(next, this.beatIn(now, one.moment));
       if (!line && first - place > early) return false;
-      const at = Math.floor(first + early);
-      this.lay(one, now, next, at, Math.max(-0.25, place - at));
+      const at = cellAt(first, first);
+      this.lay(one, now, next, at, Math.max(at < first - HAIR ? first - at : -0.25, place - at));
     } else if (line && (past || isLast)) {
-      const at = Math.ceil(placeOf(line, end) - 1e-6) - 1;
+      const at = Math.ceil(placeOf(line, end) - HAIR) - 1;
       this.lay(one, visit, line, at, placeOf(line, this.beatIn(visit, one.moment)) - at);
     }
     return true;
@@ -255,7 +260,7 @@ export class Recorder {
     const loop = Math.floor(at / steps);
     const cell = at - loop * steps;
     const { take, track, note, velocity } = one;
-    one.home = { visit, line, place: at + position };
+    one.home = { visit, line, from: placeOf(line, this.beatIn(visit, one.moment)) };
     this.placed.push({ kind: 'note', take, pattern: visit.pattern, track, cell, position, note, velocity });
     if (!visit.over) this.sequencer.keepQuiet(line, loop, cell, position, note);
   }
@@ -274,8 +279,8 @@ export class Recorder {
 
   /** Its length counts in the cells and at the tempo of where it began. */
   private stamp({ take, until, home }: Played): void {
-    const { visit, line, place } = home!;
-    const length = placeOf(line, this.beatIn(visit, until)) - place;
+    const { visit, line, from } = home!;
+    const length = placeOf(line, this.beatIn(visit, until)) - from;
     this.placed.push({ kind: 'length', take, length: Math.min(line.score.steps, Math.max(0.01, length)) });
   }
 

@@ -218,13 +218,14 @@ export class Sequencer {
     let looks = 0;
     for (let loop = Math.max(0, Math.floor((lowest - latest) / beats)); loop * beats + earliest < to; loop++) {
       const top = loop * beats;
-      for (let i = firstFrom(hits, lowest - top); i < hits.length; i++) {
+      for (let i = firstFrom(hits, lowest, top); i < hits.length; i++) {
         const hit = hits[i];
         let time = top + hit.time;
         if (time >= to) break;
         if (++looks > LOOKS || starts === STARTS) return;
         if (time < from) {
-          if (top + hit.head < from) continue;
+          // One that lies exactly there may be off by a rounding.
+          if (top + hit.head < from && time < from - 1e-9) continue;
           time = from;
         }
         if (top + hit.head >= end && !this.runsOn()) continue;
@@ -306,13 +307,16 @@ export class Sequencer {
   }
 }
 
-/** First hit at `time` or later. */
-function firstFrom(hits: readonly Hit[], time: number): number {
+/**
+ * First hit at `time` or later, of the loop that begins at `top`: summed as it is where the stretch before ends, or a hit
+ * that lies just between them would belong to neither.
+ */
+function firstFrom(hits: readonly Hit[], time: number, top: number): number {
   let low = 0;
   let high = hits.length;
   while (low < high) {
     const middle = (low + high) >> 1;
-    if (hits[middle].time < time) low = middle + 1;
+    if (top + hits[middle].time < time) low = middle + 1;
     else high = middle;
   }
   return low;
