@@ -26,6 +26,8 @@ const GESTURES = ['pointerdown', 'pointerup', 'touchend', 'click', 'keydown'] as
  * There the latency counts as 0; `getOutputTimestamp` asks the same.
  */
 const tellsLatency = !/Linux.*Firefox/.test(navigator.userAgent);
+/** No browser says that its sound is heard later now, like through headphones without a wire. So it is asked, in ms. */
+const LATENCY_EVERY = 1000;
 
 export class StreamPort {
   private context: SinkContext | null = null;
@@ -33,12 +35,17 @@ export class StreamPort {
   /** Whether sound should run: not while a hidden page has paused it. */
   private wanted = true;
   private clock = new FrameClock();
+  private toldLatency = 0;
 
   constructor(private readonly bridge: Bridge) {
     for (const gesture of GESTURES) {
       addEventListener(gesture, () => this.wake(), { capture: true, passive: true });
     }
     navigator.mediaDevices?.addEventListener?.('devicechange', () => void this.reportOutputs());
+    setInterval(() => {
+      const { context } = this;
+      if (context?.state === 'running' && latencyOf(context) !== this.toldLatency) this.reportFacts();
+    }, LATENCY_EVERY);
   }
 
   readonly orders = {
@@ -148,7 +155,9 @@ export class StreamPort {
   }
 
   private reportFacts(): void {
-    this.bridge.notice('streamFacts', this.facts());
+    const facts = this.facts();
+    this.toldLatency = facts.outputLatency;
+    this.bridge.notice('streamFacts', facts);
   }
 
   private async reportOutputs(): Promise<void> {

@@ -78,6 +78,30 @@ test('the very first press is heard at its lift, however long it was held', asyn
   expect(await heard).toBeGreaterThan(0.01);
 });
 
+test('headphones that are heard later than the speaker before them are taken into account', async () => {
+  const { page } = await openApp({
+    size: 'landscape',
+    before: () => {
+      const { get } = Object.getOwnPropertyDescriptor(AudioContext.prototype, 'outputLatency')!;
+      const later = { s: 0 };
+      Object.defineProperty(AudioContext.prototype, 'outputLatency', {
+        get() {
+          return get!.call(this) + later.s;
+        },
+      });
+      Object.assign(globalThis, { later });
+    },
+  });
+  await page.waitForFunction(() => 'app' in globalThis && app.selectedPad === 0);
+  await page.tap('.kb-white >> nth=3');
+  const lead = () =>
+    page.evaluate(() => new Promise<number>((done) => app.engine.getStats(({ dacLeadMs }) => done(dacLeadMs ?? 0))));
+  await expect.poll(lead).toBeGreaterThan(0);
+  const before = await lead();
+  await page.evaluate(() => ((globalThis as unknown as { later: { s: number } }).later.s = 0.2));
+  await expect.poll(lead, { timeout: 5000 }).toBeGreaterThan(before + 150);
+});
+
 test('a track shows what it sounds like, and the Level that puts it among the others', async () => {
   const { page } = await openApp();
   await page.waitForSelector('.seq-step');
