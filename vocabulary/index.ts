@@ -1,10 +1,12 @@
 // What the engine and the page both speak. Everyone imports the vocabulary from here.
 
+export * from './answers';
 export * from './applicability';
 export * from './at_rest';
 export * from './base64';
 export * from './bounds';
 export * from './bridge';
+export * from './calls';
 export * from './controls';
 export * from './curves';
 export * from './defaults';

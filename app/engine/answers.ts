@@ -1,8 +1,8 @@
 /** What the engine's answers become. A wrong shape is a fault, never a 0 or an empty list for want of an answer. */
-import { b64ToBytes } from '../../vocabulary';
+import { b64ToBytes, type Json } from '../../vocabulary';
 import { malformed, type Reader } from './call';
 
-export const asSent = <T>(_: string, answer: unknown): T => answer as T;
+export const asSent = <T>(_: string, answer: T): T => answer;
 
 /** Nobody reads the answer: that it came is the answer. */
 export const done = (): void => {};
@@ -20,7 +20,7 @@ export const intAnswer: Reader<number> = (action, answer) => {
 };
 
 /** A record or list that comes as JSON text. */
-export function json<T>(action: string, answer: unknown): T {
+export function json<T>(action: string, answer: Json<T>): T {
   if (typeof answer !== 'string') throw malformed(action, answer);
   return JSON.parse(answer);
 }

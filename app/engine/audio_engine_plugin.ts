@@ -33,7 +33,7 @@ import { sampleActions } from './actions/samples';
 import { storeActions } from './actions/store';
 import { type StreamState, streamActions } from './actions/stream';
 import { transportActions } from './actions/transport';
-import { bind, caller, SERVICE } from './call';
+import { type Actions, bind, caller, SERVICE } from './call';
 import { type Exec, platform } from './platform';
 
 export type * from './actions/files';
@@ -81,7 +81,7 @@ export function audioEnginePlugin(exec: Exec) {
     ...offlineActions,
     ...sampleActions,
     ...pictureActions,
-  });
+  } satisfies Required<Omit<Actions, 'recoveryPinImport'>>);
   return Object.assign(stream, tables, { _paramId, _paramValue }, operations);
 }
 

@@ -2,6 +2,7 @@
  * How an action of the engine is called. An action is one line of a table: its mode, what its answer becomes, and the
  * arguments it takes. Whatever is wrong is refused before anything is sent, and no answer is taken for another shape.
  */
+import type { CallName, Calls, EventName, Events } from '../../vocabulary';
 import type { Exec } from './platform';
 
 export const SERVICE = 'AudioEnginePlugin';
@@ -34,19 +35,29 @@ export function malformed(action: string, answer: unknown): Error {
 
 type Failed = (error: Error) => void;
 export type Heard<T> = (answer: T) => void;
-export type Call = (action: string, args?: unknown[], onSuccess?: Heard<unknown>, onError?: Failed) => void;
+/** The way to the engine for an action that sends `Sent` and is answered with an `A`. */
+export type Call<Sent extends unknown[] = unknown[], A = unknown> = (
+  action: string,
+  args: Sent,
+  onSuccess?: Heard<A>,
+  onError?: Failed,
+) => void;
 /** Turns what the engine sent into what callers get, or throws. */
-export type Reader<T> = (action: string, answer: unknown) => T;
+export type Reader<T, A = unknown> = (action: string, answer: A) => T;
 /** Checks what callers gave and answers what crosses, or throws. */
-export type Pack<Given extends unknown[]> = (action: string, ...given: Given) => unknown[];
-export type Action<F> = (call: Call, action: string) => F;
-export type Actions = { readonly [action: string]: Action<unknown> };
+export type Pack<Given extends unknown[], Sent extends unknown[]> = (action: string, ...given: Given) => Sent;
+export type Action<F, Sent extends unknown[], A = unknown> = (call: Call<Sent, A>, action: string) => F;
+type AnswerOf<Name extends CallName> = Name extends EventName ? Events[Name] : ReturnType<Calls[Name]>;
+/** Each action of a table is held to its row in the table of calls. */
+export type Actions = {
+  readonly [Name in CallName]?: Action<unknown, Parameters<Calls[Name]>, AnswerOf<Name>>;
+};
 
-export const none: Pack<[]> = () => [];
+export const none: Pack<[], []> = () => [];
 
 /** The one way to the engine. A failure nobody handles is thrown, so that it reaches the page's uncaught errors. */
 export function caller(exec: Exec): Call {
-  return (action, args = [], onSuccess = () => {}, onError) => {
+  return (action, args, onSuccess = () => {}, onError) => {
     const failed = (native: unknown) => {
       const error = bridgeError(action, native);
       if (!onError) throw error;
@@ -57,13 +68,18 @@ export function caller(exec: Exec): Call {
 }
 
 /** The operations a table of actions stands for. */
-export function bind<T extends Actions>(call: Call, actions: T): { readonly [K in keyof T]: ReturnType<T[K]> } {
-  const operations = Object.entries(actions).map(([name, action]) => [name, action(call, name)]);
+export function bind<T extends { readonly [name: string]: (call: never, action: string) => unknown }>(
+  call: Call,
+  actions: T,
+): { readonly [K in keyof T]: ReturnType<T[K]> } {
+  const operations = Object.entries(actions).map(([name, action]) => [name, action(call as never, name)]);
   return Object.fromEntries(operations) as { [K in keyof T]: ReturnType<T[K]> };
 }
 
 /** Sent and forgotten. */
-export function fire<Given extends unknown[]>(pack: Pack<Given>): Action<(...given: Given) => void> {
+export function fire<Given extends unknown[], Sent extends unknown[]>(
+  pack: Pack<Given, Sent>,
+): Action<(...given: Given) => void, Sent> {
   return (call, action) =>
     (...given) =>
       call(action, pack(action, ...given));
@@ -81,7 +97,10 @@ type Asking<Given extends unknown[], T> = (...given: [...Given, callback?: Heard
  * Answered through a callback. Without an answer the callback never runs and the fault is thrown; `failed` hears it
  * first, for those who promised an answer to somebody else.
  */
-export function ask<Given extends unknown[], T>(read: Reader<T>, pack: Pack<Given>): Action<Asking<Given, T>> {
+export function ask<Given extends unknown[], Sent extends unknown[], T, A>(
+  read: Reader<T, A>,
+  pack: Pack<Given, Sent>,
+): Action<Asking<Given, T>, Sent, A> {
   return (call, action) =>
     (...all) => {
       const [given, callback, failed] = splitCallback<T>(all);
@@ -89,7 +108,7 @@ export function ask<Given extends unknown[], T>(read: Reader<T>, pack: Pack<Give
         failed?.(fault as Error);
         throw fault;
       };
-      const answered = (answer: unknown) => {
+      const answered = (answer: A) => {
         let value: T;
         try {
           value = read(action, answer);
@@ -103,10 +122,10 @@ export function ask<Given extends unknown[], T>(read: Reader<T>, pack: Pack<Give
 }
 
 /** As `ask`, but a failed call first answers 0, "refused": somebody holds something until the answer comes. */
-export function askOrZero<Given extends unknown[]>(
-  read: Reader<number>,
-  pack: Pack<Given>,
-): Action<(...given: [...Given, callback?: Heard<number>]) => void> {
+export function askOrZero<Given extends unknown[], Sent extends unknown[], A>(
+  read: Reader<number, A>,
+  pack: Pack<Given, Sent>,
+): Action<(...given: [...Given, callback?: Heard<number>]) => void, Sent, A> {
   return (call, action) =>
     (...all) => {
       const [given, callback] = splitCallback<number>(all);
@@ -114,20 +133,20 @@ export function askOrZero<Given extends unknown[]>(
         callback?.(0);
         throw error;
       };
-      const answered = (answer: unknown) => callback?.(read(action, answer));
+      const answered = (answer: A) => callback?.(read(action, answer));
       call(action, pack(action, ...(given as Given)), answered, refused);
     };
 }
 
-function promise<Given extends unknown[], T>(
-  read: Reader<T>,
-  pack: Pack<Given>,
+function promise<Given extends unknown[], Sent extends unknown[], T, A>(
+  read: Reader<T, A>,
+  pack: Pack<Given, Sent>,
   onNative: (error: Error, resolve: Heard<T>, reject: Failed) => void,
-): Action<(...given: Given) => Promise<T>> {
+): Action<(...given: Given) => Promise<T>, Sent, A> {
   return (call, action) =>
     (...given) =>
       new Promise((resolve, reject) => {
-        const answered = (answer: unknown) => {
+        const answered = (answer: A) => {
           try {
             resolve(read(action, answer));
           } catch (fault) {
@@ -141,19 +160,22 @@ function promise<Given extends unknown[], T>(
 }
 
 /** Answered once, by a promise that always settles: somebody may be waiting behind a veil. */
-export function once<Given extends unknown[], T>(read: Reader<T>, pack: Pack<Given>) {
+export function once<Given extends unknown[], Sent extends unknown[], T, A>(
+  read: Reader<T, A>,
+  pack: Pack<Given, Sent>,
+) {
   return promise(read, pack, (error, _, reject) => reject(error));
 }
 
 /** As `once`, with an optional callback that gets the answer first, in the turn it arrives. */
-export function onceHeard<Given extends unknown[], T>(
-  read: Reader<T>,
-  pack: Pack<Given>,
-): Action<(...given: [...Given, callback?: Heard<T>]) => Promise<T>> {
+export function onceHeard<Given extends unknown[], Sent extends unknown[], T, A>(
+  read: Reader<T, A>,
+  pack: Pack<Given, Sent>,
+): Action<(...given: [...Given, callback?: Heard<T>]) => Promise<T>, Sent, A> {
   return (call, action) =>
     (...all) => {
       const [given, callback] = splitCallback<T>(all);
-      const heard: Reader<T> = (name, answer) => {
+      const heard: Reader<T, A> = (name, answer) => {
         const value = read(name, answer);
         callback?.(value);
         return value;
@@ -163,7 +185,11 @@ export function onceHeard<Given extends unknown[], T>(
 }
 
 /** For the road that reports failures: a failed call answers `fallback`, or reporting would fail into itself. */
-export function report<Given extends unknown[], T>(fallback: T, read: Reader<T>, pack: Pack<Given>) {
+export function report<Given extends unknown[], Sent extends unknown[], T, A>(
+  fallback: T,
+  read: Reader<T, A>,
+  pack: Pack<Given, Sent>,
+) {
   return promise(read, pack, (_, resolve) => resolve(fallback));
 }
 
@@ -172,7 +198,7 @@ export function needsCallback(action: string, callback: unknown): void {
 }
 
 /** Registered once; hears every event for as long as the page lives. */
-export function listen<T>(read: Reader<T>): Action<(callback: Heard<T>) => void> {
+export function listen<T, A>(read: Reader<T, A>): Action<(callback: Heard<T>) => void, [], A> {
   return (call, action) => (callback) => {
     needsCallback(action, callback);
     call(action, [], (event) => callback(read(action, event)));

@@ -2,25 +2,42 @@
  * The engine's end of the bridge: takes calls, settles each once, orders what only a page can do, and pushes events to
  * the listeners the view has registered. What is said in one turn leaves in one message.
  */
-import type { Answer, Call, Order, ToEngine, ToPage } from '../../vocabulary/bridge';
+import type { Answer, Call, CallName, Calls, EventName, Events, Json, Order, ToEngine, ToPage } from '../../vocabulary';
 import { Lanes } from './lanes';
 
 export type Action = (...args: never[]) => unknown;
-/** Actions by name. A subject is one such table. */
+/** Actions by name. */
 export type Actions = { readonly [action: string]: Action };
 export type Services = { readonly [service: string]: ReadonlyMap<string, Action> };
 
-/** Actions whose answers cross as JSON text. */
-export function inJson(actions: Actions): Actions {
+/** An answer may come late. To a call that has none, whatever was done is one. */
+type Soon<T> = undefined extends T ? unknown : T | Promise<T>;
+export type Answering<Name extends CallName> = {
+  readonly [N in Name]: (...args: Parameters<Calls[N]>) => Soon<ReturnType<Calls[N]>>;
+};
+type SaidInJson<Name extends CallName> = {
+  readonly [N in Name]: (...args: Parameters<Calls[N]>) => Soon<ReturnType<Calls[N]> extends Json<infer T> ? T : never>;
+};
+
+export const asJson = <T>(value: T): Json<T> => JSON.stringify(value);
+
+/** A subject's calls. */
+export function answering<Name extends CallName>(actions: Answering<Name>): Answering<Name> {
+  return actions;
+}
+
+/** The same for those whose answers cross as JSON text. */
+export function inJson<Name extends CallName>(actions: SaidInJson<Name>): Answering<Name> {
   const asText =
     (run: Action) =>
     async (...args: never[]) =>
       JSON.stringify(await run(...args));
-  return Object.fromEntries(Object.entries(actions).map(([name, run]) => [name, asText(run)]));
+  const texts = Object.entries<Action>(actions).map(([name, run]) => [name, asText(run)]);
+  return Object.fromEntries(texts);
 }
 
 /** Listener actions: called once with nothing to answer, then an event for every push. One with a body greets first. */
-const LISTENERS = new Set([
+const LISTENERS: ReadonlySet<string> = new Set<EventName>([
   'setStatsListener',
   'setDeviceChangeListener',
   'setBleListener',
@@ -87,7 +104,7 @@ export class Door {
   }
 
   /** An event for the listener that `action` registered; without one it is nobody's news. */
-  push(action: string, value: unknown): void {
+  push<Name extends EventName>(action: Name, value: Events[Name]): void {
     const id = this.listeners.get(action);
     if (!id) return;
     this.events.push([id, 'event', value]);

@@ -2,6 +2,8 @@
  * In which order calls are done. The main road does one call after another and answers in that order; long work has
  * lanes of its own, since progress, Stop and cancel must get through while it runs.
  */
+import type { CallName } from '../../vocabulary';
+
 export const LANES = {
   stream: ['init', 'restart', 'reopenStream'],
   saves: ['persistSave', 'persistVerify'],
@@ -29,10 +31,10 @@ export const LANES = {
   waveforms: ['samplePeaks', 'sampleZeroCrossing', 'sampleOnsets'],
   facts: ['deviceInfo'],
   sharing: ['shareReport'],
-} as const;
+} as const satisfies { readonly [lane: string]: readonly CallName[] };
 
 /** A newer start takes the place of one that lasts: nobody waits for it. */
-const AT_ONCE: ReadonlySet<string> = new Set(['samplePreviewStart']);
+const AT_ONCE: ReadonlySet<string> = new Set<CallName>(['samplePreviewStart']);
 
 const laneOf = new Map<string, string>();
 for (const [lane, actions] of Object.entries(LANES)) for (const action of actions) laneOf.set(action, lane);

@@ -114,7 +114,7 @@ export class MidiRig {
   }
 
   /** The list at the start asks nobody; a later one is for somebody who looks for devices. */
-  rows(): object[] {
+  rows() {
     if (this.listed) this.door.tell('wantMidi');
     this.listed = true;
     return this.devices.map(({ key: _, manufacturer, ...device }) =>

@@ -2,10 +2,10 @@
  * The sound stream: its settings, its output and its health. The page holds the audio context; what it shall be is
  * decided here.
  */
-import { STATS_FIELDS, type StatsFrame } from '../../vocabulary';
+import { type DeviceChangeEvent, STATS_FIELDS, type StatsFrame } from '../../vocabulary';
 import type { FromAudio, Load } from '../sound/transport/health';
 import type { Road } from '../sound/transport/road';
-import type { Door } from './door';
+import { asJson, type Door } from './door';
 import { numberOf } from './fault';
 
 interface Facts {
@@ -251,7 +251,7 @@ export class Stream {
     this.tellStats();
   }
 
-  private event(type: string, sampleRate: number, name = ''): void {
-    this.door.push('setDeviceChangeListener', JSON.stringify([{ type, deviceId: 0, name, sampleRate }]));
+  private event(type: DeviceChangeEvent['type'], sampleRate: number, name = ''): void {
+    this.door.push('setDeviceChangeListener', asJson([{ type, deviceId: 0, name, sampleRate }]));
   }
 }

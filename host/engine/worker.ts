@@ -1,5 +1,6 @@
 /** The engine worker's entry: joins the store, the road to the audio thread and the stream, and opens the door. */
 
+import type { CallName, EventName } from '../../vocabulary';
 import { Road } from '../sound/transport/road';
 import { Takes } from '../sound/transport/take';
 import { absentActions } from './calls/absent';
@@ -17,7 +18,7 @@ import { sampleActions } from './calls/samples';
 import { Sources } from './calls/sources';
 import { storeActions } from './calls/store';
 import { streamActions } from './calls/stream';
-import { type Action, type Actions, Door } from './door';
+import { type Answering, asJson, Door } from './door';
 import { Crew } from './exports/crew';
 import { Offline } from './exports/offline';
 import { Descriptors } from './files/descriptors';
@@ -33,10 +34,6 @@ import { Residency } from './sounds/residency';
 import { SoundStore } from './sounds/sound_store';
 import { ProjectStore } from './store/store';
 import { Stream } from './stream';
-
-function service(...tables: Actions[]): ReadonlyMap<string, Action> {
-  return new Map(tables.flatMap((table) => Object.entries(table)));
-}
 
 /** In ms: nobody waits for it, and a start has enough to do. */
 const TIDY_AFTER = 30_000;
@@ -59,7 +56,7 @@ const documents = new Documents(store, sounds);
 const files = live.opened.then((database) => database && new FileStore(database, descriptors));
 const renders = new RenderLink();
 const residency = new Residency(sounds, renders, road);
-const preview = new FilePreview(renders, road, (state) => door.push('setSamplePreviewListener', JSON.stringify(state)));
+const preview = new FilePreview(renders, road, (state) => door.push('setSamplePreviewListener', asJson(state)));
 road.onOpen = () => {
   residency.resend();
   preview.silenced();
@@ -91,23 +88,25 @@ store.onChange(({ gen, after, origin }) => {
   door.push('setStoreChangeListener', gen);
 });
 
+const calls: Answering<Exclude<CallName, EventName>> = {
+  ...storeActions(store),
+  ...liveActions(live, store, road),
+  ...playActions(road, takeIn),
+  ...midiActions(midi),
+  ...streamActions(new Stream(door, road, midi.received)),
+  ...pictureActions(store, renders),
+  ...sampleActions({ store, sounds, residency, renders, sources, preview, road }),
+  ...documentActions(documents, store, descriptors, sources, () => door.tell('keepStorage')),
+  ...exportActions(offline, store, descriptors),
+  ...previewActions(store, documents, sources),
+  ...randomizeActions(store),
+  ...reportActions(store, documents, door),
+  ...absentActions,
+};
+const fileCalls = fileStoreActions(files, descriptors, surroundings);
 door.services = {
-  AudioEnginePlugin: service(
-    storeActions(store),
-    liveActions(live, store, road),
-    playActions(road, takeIn),
-    midiActions(midi),
-    streamActions(new Stream(door, road, midi.received)),
-    pictureActions(store, renders),
-    sampleActions({ store, sounds, residency, renders, sources, preview, road }),
-    documentActions(documents, store, descriptors, sources, () => door.tell('keepStorage')),
-    exportActions(offline, store, descriptors),
-    previewActions(store, documents, sources),
-    randomizeActions(store),
-    reportActions(store, documents, door),
-    absentActions,
-  ),
-  FileStorePlugin: service(fileStoreActions(files, descriptors, surroundings)),
+  AudioEnginePlugin: new Map(Object.entries(calls)),
+  FileStorePlugin: new Map(Object.entries(fileCalls)),
 };
 door.on('start', ({ cleanEnd, ownerLeft, base }: { cleanEnd: boolean; ownerLeft: boolean; base: string }) => {
   live.cleanEnd = cleanEnd;

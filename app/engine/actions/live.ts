@@ -40,7 +40,7 @@ export function _paramValue(action: string, nameOrId: NameOrId, value: ParamValu
   return id;
 }
 
-const fade: Arg<number> = (action, v) => {
+const fade: Arg<number, number> = (action, v) => {
   if (intArg(action, 'releaseSamples', v) < 0) throw misuse(action, `releaseSamples ${v} is negative`);
   return v;
 };

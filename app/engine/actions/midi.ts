@@ -1,50 +1,23 @@
 /** MIDI, learning, Bluetooth devices, and the engine's pushes. */
+import type { BlePicture, Json, MidiDevice, MidiRig, RemoteTransportEvent } from '../../../vocabulary';
 import { asSent, intAnswer, json } from '../answers';
 import { type Arg, args, bool, int, num, pad } from '../arguments';
 import { type Actions, ask, fire, listen, misuse, none, shown } from '../call';
 
-export interface MidiDevice {
-  /** Good for this run only. */
-  readonly id: number;
-  readonly name: string;
-  /** The one identity that may be stored. */
-  readonly stableId: string;
-  readonly manufacturer?: string | null;
-  readonly inputs: number;
-  readonly outputs: number;
-  /** Another program holds the port to send to. */
-  readonly sendBlocked: boolean;
-}
+export type * from '../../../vocabulary/answers';
 
-/** The rig's settings by name; a patch names those to change. */
-export type MidiRig = Readonly<Record<string, unknown>>;
-
-export interface BlePicture {
-  readonly status: 'ready' | 'unsupported' | 'off' | 'permission' | 'blocked' | 'location';
-  readonly auto: boolean;
-  readonly scanning: boolean;
-  readonly remembered: readonly { readonly name: string; readonly state: string }[];
-  readonly nearby: readonly string[];
-}
-
-export interface RemoteTransportEvent {
-  readonly play: boolean;
-  /** The stop also sent the song pointer to the first row. */
-  readonly top: boolean;
-}
-
-const rigPatch: Arg<MidiRig | null> = (action, patch) => {
+const rigPatch: Arg<MidiRig | null, string> = (action, patch) => {
   if (typeof patch === 'object' && !Array.isArray(patch)) return JSON.stringify(patch);
   throw misuse(action, `patch ${shown(patch)} is not an object or null`);
 };
 
-const nameList: Arg<readonly string[]> = (action, names) => {
+const nameList: Arg<readonly string[], readonly string[]> = (action, names) => {
   if (Array.isArray(names) && names.every((name) => typeof name === 'string')) return names;
   throw misuse(action, `names ${shown(names)} is not a list of strings`);
 };
 
-function remoteTransport(action: string, answer: unknown): RemoteTransportEvent {
-  const event = json<Partial<RemoteTransportEvent> | null>(action, answer);
+function remoteTransport(action: string, answer: Json<RemoteTransportEvent>): RemoteTransportEvent {
+  const event: Partial<RemoteTransportEvent> | null = json(action, answer);
   return { play: event?.play === true, top: event?.top === true };
 }
 
@@ -57,8 +30,8 @@ export const midiActions = {
   armMidiLearn: fire(args(pad, int('paramId'), bool('outRow'), num('min'), num('max'))),
   cancelMidiLearn: fire(none),
   setLearnListenAll: fire(args(bool('on'))),
-  drainMidiUiEvents: ask(asSent<number[] | null>, none),
-  midiDrainEvents: ask(asSent<number[] | null>, none),
+  drainMidiUiEvents: ask(asSent<readonly number[] | null>, none),
+  midiDrainEvents: ask(asSent<readonly number[] | null>, none),
 
   sendPadMidiCtrl: fire(args(pad, int('kind'), int('address'), int('value'))),
   sendPadMidiPatch: fire(args(pad)),

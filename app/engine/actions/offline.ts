@@ -1,11 +1,11 @@
 /** Exports: a second engine that renders a copy of the project into a file. Its status codes are answers. */
-import type { Stem } from '../../../vocabulary';
+import type { Json, Stem } from '../../../vocabulary';
 import { done, intAnswer, json } from '../answers';
 import { args, bool, int, num, optional, pad, pattern } from '../arguments';
 import { type Actions, malformed, none, once } from '../call';
 
-function stems(action: string, answer: unknown): Stem[] {
-  const plan = json<Stem[]>(action, answer);
+function stems(action: string, answer: Json<readonly Stem[]>): readonly Stem[] {
+  const plan = json(action, answer);
   if (!Array.isArray(plan)) throw malformed(action, answer);
   return plan;
 }

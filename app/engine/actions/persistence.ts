@@ -1,28 +1,20 @@
 /** The live project's own file, its recovery, and the road that reports failures. */
-import type { CopyKind, Incident, LiveFileNews } from '../../../vocabulary';
+import type {
+  Incident,
+  Json,
+  LiveFile,
+  LiveFileNews,
+  RecoveryPin,
+  RestoreNotice,
+  SaveOutcome,
+} from '../../../vocabulary';
 import { asSent, json } from '../answers';
 import { type Arg, args, bool, int, textOrEmpty, truth } from '../arguments';
 import { type Actions, bridgeError, listen, none, once, onceHeard, report } from '../call';
 
+export type * from '../../../vocabulary/answers';
+
 export type { Incident };
-
-export interface SaveOutcome {
-  readonly ok: boolean;
-  /** Declined, and nothing is wrong with the save on disk. */
-  readonly refused?: boolean;
-  readonly detail?: string;
-}
-
-export interface LiveFile {
-  readonly ok: boolean;
-  readonly source?: 'current' | 'previous' | 'absent';
-  /** Edits replayed past the last save. */
-  readonly recovered?: number;
-  readonly dropped?: readonly string[];
-  readonly error?: 'tooNew' | 'corrupt';
-  readonly message?: string;
-  readonly detail?: string;
-}
 
 export interface ExitRecord {
   readonly reason: number;
@@ -31,19 +23,6 @@ export interface ExitRecord {
   readonly status?: number;
   readonly timestamp?: number;
   readonly importance?: number;
-}
-
-export interface RecoveryPin {
-  readonly name: string;
-  readonly at: number;
-  readonly bytes: number;
-  readonly kind: CopyKind;
-}
-
-export interface RestoreNotice {
-  readonly restored: boolean;
-  /** In seconds; null when the backup carries no time. */
-  readonly madeAt: number | null;
 }
 
 /** The platform's codes for why a process ended; a code is its place here. */
@@ -73,15 +52,15 @@ function exitRecord(_: string, answer: unknown): ExitRecord | null {
   return { ...record, reasonName: EXIT_REASONS[record.reason] ?? `reason ${record.reason}` };
 }
 
-function changed(action: string, answer: unknown): boolean {
-  const state = json<{ changed?: unknown } | null>(action, answer);
+function changed(action: string, answer: Json<{ readonly changed: boolean }>): boolean {
+  const state: { readonly changed?: unknown } | null = json(action, answer);
   if (typeof state?.changed !== 'boolean') throw bridgeError(action, answer);
   return state.changed;
 }
 
 const textAnswer = (_: string, answer: unknown): string => (answer ? String(answer) : '');
-const input: Arg<object | null | undefined> = (_, v) => JSON.stringify(v ?? {});
-const shareMode: Arg<'share' | 'email' | undefined> = (_, v) => String(v ?? 'share');
+const input: Arg<object | null | undefined, string> = (_, v) => JSON.stringify(v ?? {});
+const shareMode: Arg<'share' | 'email' | undefined, string> = (_, v) => String(v ?? 'share');
 
 export const persistenceActions = {
   persistSave: onceHeard(json<SaveOutcome>, args(bool('verify'))),
@@ -97,19 +76,15 @@ export const persistenceActions = {
 
   lastExitReason: report(null, exitRecord, none),
   crashReportView: (call, action) => (message?: string, location?: string, stack?: string) =>
-    call(action, [message || '', location || '', stack || ''].map(String), undefined, () => {}),
+    call(action, [String(message || ''), String(location || ''), String(stack || '')], undefined, () => {}),
   pendingIncident: report(null, (action, answer) => (answer ? json<Incident>(action, answer) : null), none),
-  incidentDismiss: report<[at: number], boolean>(false, () => true, args(int('at'))),
-  deviceInfo: report<[], Readonly<Record<string, unknown>>>(
-    {},
-    (_, answer) => (answer ?? {}) as Readonly<Record<string, unknown>>,
-    none,
-  ),
+  incidentDismiss: report(false, () => true, args(int('at'))),
+  deviceInfo: report({}, (_, answer): Readonly<Record<string, unknown>> => ({ ...(answer as object) }), none),
   buildReport: report('', textAnswer, args(input)),
   /** Null when the user has left the share sheet. */
-  shareReport: report<[mode?: 'share' | 'email', text?: string | null, includeProject?: unknown], boolean | null>(
+  shareReport: report(
     false,
-    (_, answer) => (answer === null ? null : answer === true),
+    (_, answer): boolean | null => (answer === null ? null : answer === true),
     args(shareMode, textOrEmpty, truth),
   ),
 } satisfies Actions;

@@ -1,41 +1,16 @@
 /** Samples and wavetables. Their audio stays in the engine; oscillators count from 0 here. */
+import type {
+  SamplePick,
+  SamplePreviewStart,
+  SamplePreviewState,
+  SampleStatus,
+  SampleStoreStats,
+} from '../../../vocabulary';
 import { answerInt, floats, json } from '../answers';
 import { args, fdArg, int, intArg, num, pad, padArg, textArg } from '../arguments';
 import { type Actions, fire, listen, malformed, none, once } from '../call';
 
-export interface SamplePick {
-  readonly ok: boolean;
-  /** The sound's name in the project and in an oscillator's parameter. */
-  readonly hash?: string;
-  readonly existed?: boolean;
-  readonly added?: boolean;
-  readonly meta?: unknown;
-  /** With oscillator -1: the frame size that a wavetable's file states, and the file's name. */
-  readonly frame?: number;
-  readonly name?: string;
-  /** The track went while the user chose. */
-  readonly gone?: true;
-  readonly error?: string;
-  readonly message?: string;
-}
-
-export interface SampleStatus {
-  readonly hash: string;
-  readonly state: 'resident' | 'loading' | 'missing' | 'unused';
-  readonly rate: number | null;
-  readonly channels: number | null;
-  readonly frames: number | null;
-  readonly bytes: number | null;
-  readonly tooLong?: boolean;
-}
-
-export interface SampleStoreStats {
-  readonly ok: boolean;
-  readonly count?: number;
-  readonly bytes?: number;
-  readonly error?: string;
-  readonly message?: string;
-}
+export type * from '../../../vocabulary/answers';
 
 export interface SamplePeaks {
   readonly peak: number;
@@ -46,20 +21,6 @@ export interface SamplePeaks {
 export interface Onset {
   readonly frame: number;
   readonly strength: number;
-}
-
-export interface SamplePreviewStart {
-  readonly ok: boolean;
-  readonly token?: number;
-  /** A newer start or a Stop came first. */
-  readonly superseded?: true;
-  readonly error?: string;
-  readonly message?: string;
-}
-
-export interface SamplePreviewState {
-  readonly phase: 'idle' | 'loading' | 'playing';
-  readonly token: number;
 }
 
 function peaks(action: string, answer: unknown): SamplePeaks | null {

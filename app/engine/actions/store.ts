@@ -1,44 +1,10 @@
 /** The project as a whole: loading, edits, history, the views of it, and what no single view can tell. */
-import type { PatternId, TrackId } from '../../../vocabulary';
+import type { Content, TransposeRange, VoiceLevel } from '../../../vocabulary';
 import { asSent, json } from '../answers';
 import { args, asText, intArg, pad, padArg, pattern, patternOrNoneArg, truth } from '../arguments';
 import { type Actions, ask, askOrZero, fire, misuse, none, once, shown } from '../call';
 
-/** What `loadProject` answers, as JSON text. */
-export interface ProjectLoad {
-  readonly ok: boolean;
-  /** What the document carried that this build cannot keep. */
-  readonly dropped?: readonly string[];
-  readonly error?: 'tooNew' | 'corrupt';
-  /** The sentence to show. */
-  readonly message?: string;
-  readonly detail?: string;
-}
-
-export interface ContentPlace {
-  readonly pattern: PatternId;
-  readonly track: TrackId;
-}
-
-export interface Content {
-  readonly steps: readonly ContentPlace[];
-  readonly lanes: readonly ContentPlace[];
-}
-
-/** How many semitones the notes can move before one leaves the range. */
-export interface TransposeRange {
-  readonly down: number;
-  readonly up: number;
-}
-
-export interface VoiceLevel {
-  readonly ok: boolean;
-  readonly rmsDb?: number;
-  readonly peakDb?: number;
-  /** The Level that puts the voice on the reference. */
-  readonly suggestedGain?: number;
-  readonly message?: string;
-}
+export type * from '../../../vocabulary/answers';
 
 export const storeActions = {
   loadProject: ask(asSent<string>, args(asText, truth)),

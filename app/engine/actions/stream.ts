@@ -1,5 +1,7 @@
 /** The audio stream: its settings, its life, its statistics and where it plays. */
 import {
+  type AudioOutputs,
+  type DeviceChangeEvent,
   type IdOf,
   idFromWire,
   ownValue,
@@ -25,6 +27,8 @@ import {
   toEach,
 } from '../call';
 
+export type * from '../../../vocabulary/answers';
+
 /** What the facade remembers between calls. */
 export interface StreamState {
   /** The rate last reported, in Hz. */
@@ -40,29 +44,6 @@ export interface StreamSettings {
   bufMult?: number | null;
   /** The rate to force in Hz, 0 = the stream's own choice. */
   srHint?: number | null;
-}
-
-export interface DeviceChangeEvent {
-  readonly type: 'added' | 'removed' | 'held' | 'reacquired' | 'restart';
-  readonly deviceId: number;
-  readonly name: string;
-  /** 0 when the rate did not change. */
-  readonly sampleRate: number;
-}
-
-export interface AudioOutput {
-  readonly key: string;
-  readonly id: number;
-  readonly type: number | string;
-  readonly name: string;
-  readonly label?: string | null;
-}
-
-export interface AudioOutputs {
-  readonly devices: readonly AudioOutput[];
-  readonly selected: Partial<Omit<AudioOutput, 'id'>> & { readonly key: string; readonly connected: boolean };
-  /** The stream is silent because the picked output is absent. */
-  readonly held: boolean;
 }
 
 function decodeStats(action: string, frame: unknown): StatsFrame {
@@ -121,7 +102,7 @@ export function streamActions(stream: StreamState) {
           follow(event.sampleRate);
           callback(event);
         });
-      listen<readonly DeviceChangeEvent[]>(json)(call, action)(heard);
+      listen(json<DeviceChangeEvent[]>)(call, action)(heard);
     },
     setStreamPaused: fire(args(flag('paused'))),
     setPersistPaused: fire(args(flag('paused'))),

@@ -4,7 +4,7 @@ import { type Arg, args, bool, intArg, kit, pad, patternOrNone, rowOrNone, sampl
 import { type Actions, ask, askOrZero, fire, none } from '../call';
 
 /** -1 stays on the deck that plays. */
-const deck: Arg<number | undefined> = (action, v = -1) => intArg(action, 'deck', v);
+const deck: Arg<number | undefined, number> = (action, v = -1) => intArg(action, 'deck', v);
 
 export const transportActions = {
   transportPlay: fire(args(sample('atSample'), bool('song'))),
@@ -13,7 +13,7 @@ export const transportActions = {
   transportQueuePattern: fire(args(patternOrNone, deck)),
   transportSetSongPointer: fire(args(rowOrNone)),
   transportLeaveSongMode: fire(none),
-  transportPlayhead: ask(asSent<number[] | null>, none),
+  transportPlayhead: ask(asSent<readonly number[] | null>, none),
   transportFence: askOrZero(intAnswer, none),
   padPeak: ask(asSent<number>, args(pad)),
   masterPeak: ask(asSent<number>, none),

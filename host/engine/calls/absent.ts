@@ -1,7 +1,8 @@
 /** What only other hosts have. The view asks whether it is there, and then leaves it alone. */
-import type { Actions } from '../door';
+import type { BlePicture } from '../../../vocabulary';
+import { answering, asJson } from '../door';
 
-const NO_BLUETOOTH = JSON.stringify({
+const NO_BLUETOOTH = asJson<BlePicture>({
   status: 'unsupported',
   auto: false,
   scanning: false,
@@ -10,7 +11,7 @@ const NO_BLUETOOTH = JSON.stringify({
 });
 const nothing = () => {};
 
-export const absentActions: Actions = {
+export const absentActions = answering({
   bleAvailable: () => 0,
   bleView: () => NO_BLUETOOTH,
   bleSetPrefs: nothing,
@@ -19,4 +20,4 @@ export const absentActions: Actions = {
   // The sample clock stays on the audio thread, and messages reach the view as what they did.
   currentSample: () => 0,
   midiDrainEvents: () => [],
-};
+});

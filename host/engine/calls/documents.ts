@@ -1,8 +1,8 @@
 /** The user's projects, kits, patterns and voices: to files and back. */
-import type { PatternId } from '../../../vocabulary';
-import { type Actions, inJson } from '../door';
+import type { FileKind, PatternId } from '../../../vocabulary';
+import { inJson } from '../door';
 import { Fault, idOf, textOf } from '../fault';
-import { type FileKind, isFileKind } from '../files/container';
+import { isFileKind } from '../files/container';
 import type { Descriptors } from '../files/descriptors';
 import type { Documents, Read, Target } from '../files/documents';
 import { type Opened, opened, withKitFrom, withPatternFrom } from '../store/parts';
@@ -32,7 +32,7 @@ export function documentActions(
   descriptors: Descriptors,
   sources: Sources,
   keepStorage: () => void,
-): Actions {
+) {
   /** A project that would have replaced unsaved work: it waits for the user's answer. */
   let held: Held | null = null;
 
@@ -46,7 +46,7 @@ export function documentActions(
     const gen = store.land((project, { ids }) =>
       kind === 'kit' ? withKitFrom(project, pattern, part, ids) : withPatternFrom(project, pattern, part, withKit, ids),
     );
-    if (!gen) return { ok: false, gone: true };
+    if (!gen) return { ok: false, gone: true as const };
     const brought = kind === 'kit' || (withKit && part.kits[part.patterns[0].kitId].order.length > 0);
     const head = store.project.patterns.find(({ id }) => id === pattern);
     return { ok: true, kitId: brought ? head?.kitId : null, dropped: document.dropped, lost };

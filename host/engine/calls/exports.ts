@@ -1,12 +1,12 @@
 /** Music into files: what the export flows ask of the second engine, one step after another. */
-import type { Actions } from '../door';
+import { answering, asJson } from '../door';
 import type { Offline } from '../exports/offline';
 import { idOf, idOrNone, numberOf } from '../fault';
 import type { Descriptors } from '../files/descriptors';
 import type { ProjectStore } from '../store/store';
 
-export function exportActions(offline: Offline, store: ProjectStore, descriptors: Descriptors): Actions {
-  return {
+export function exportActions(offline: Offline, store: ProjectStore, descriptors: Descriptors) {
+  return answering({
     offlineInit: (rate: number) => offline.init(numberOf(rate, 8000, 192000)),
     offlineDestroy: () => offline.destroy(),
     offlineLoadProjectFromStore: () => offline.load(store.asked.project),
@@ -31,8 +31,7 @@ export function exportActions(offline: Offline, store: ProjectStore, descriptors
 
     exportMidiToFd: (fd: number) => offline.writeMidi(descriptors.takeWriter(fd)),
 
-    stemPlan: (grouping: number) =>
-      JSON.stringify(offline.planStems(store.asked.project, numberOf(grouping, 0, 1) === 1)),
+    stemPlan: (grouping: number) => asJson(offline.planStems(store.asked.project, numberOf(grouping, 0, 1) === 1)),
     stemsRelease: () => offline.releaseStems(),
-  };
+  });
 }

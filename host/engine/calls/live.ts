@@ -1,12 +1,12 @@
 /** Keeping the project: the live file, copies kept aside, and the record of faults. */
 import { playheadTrail } from '../../../vocabulary';
 import type { Road } from '../../sound/transport/road';
-import type { Actions } from '../door';
+import { answering, asJson } from '../door';
 import { Incidents } from '../live/incidents';
 import type { LiveFile } from '../live/live_file';
 import type { ProjectStore } from '../store/store';
 
-export function liveActions(live: LiveFile, store: ProjectStore, road: Road): Actions {
+export function liveActions(live: LiveFile, store: ProjectStore, road: Road) {
   const incidents = new Incidents(live.opened);
   const record = (source: 'view' | 'engine', message: string, location: string, trace: string) => {
     const thread = source === 'view' ? 'page' : 'engine';
@@ -18,10 +18,10 @@ export function liveActions(live: LiveFile, store: ProjectStore, road: Road): Ac
     record('engine', message, `${filename}:${lineno}`, traceOf(error)),
   );
   addEventListener('unhandledrejection', ({ reason }) => record('engine', String(reason), '', traceOf(reason)));
-  return {
-    persistSave: async (verify: boolean) => JSON.stringify(await live.save(verify)),
-    persistVerify: async () => JSON.stringify(await live.verify()),
-    persistLoad: async () => JSON.stringify(await live.load()),
+  return answering({
+    persistSave: async (verify: boolean) => asJson(await live.save(verify)),
+    persistVerify: async () => asJson(await live.verify()),
+    persistLoad: async () => asJson(await live.load()),
     setPersistPaused: (paused: number) => {
       live.paused = paused === 1;
     },
@@ -29,16 +29,16 @@ export function liveActions(live: LiveFile, store: ProjectStore, road: Road): Ac
     projectSaveCommitted: async () => {
       const ok = store.projectSaveCommitted();
       if (ok) await live.save();
-      return JSON.stringify({ ok });
+      return asJson({ ok });
     },
     recoveryPins: () => live.copies.list(),
     recoveryDismiss: () => live.copies.discard(),
-    recoveryPinImport: async (name: string) => JSON.stringify(await live.importCopy(name)),
+    recoveryPinImport: async (name: string) => asJson(await live.importCopy(name)),
     crashReportView: (message: string, location: string, trace: string) => record('view', message, location, trace),
     pendingIncident: async () => {
       const incident = await incidents.pending();
-      return incident ? JSON.stringify(incident) : '';
+      return incident ? asJson(incident) : '';
     },
     incidentDismiss: (at: number) => incidents.dismiss(at),
-  };
+  });
 }

@@ -2,7 +2,7 @@
 import type { KitId, Pad, Project, TrackId } from '../../../vocabulary';
 import { adsrShape } from '../../sound/pictures';
 import { floatsToB64 } from '../base64';
-import type { Actions } from '../door';
+import { answering, asJson } from '../door';
 import { idOf, numberOf } from '../fault';
 import type { RenderLink } from '../render_link';
 import type { ProjectStore } from '../store/store';
@@ -21,7 +21,7 @@ function around(project: Project, track: TrackId): Project {
   return { ...project, kits, patterns: [], cells: {}, lanes: {}, song: [] };
 }
 
-export function pictureActions(store: ProjectStore, renders: RenderLink): Actions {
+export function pictureActions(store: ProjectStore, renders: RenderLink) {
   const voice = (id: string, rate: number) => {
     const track = idOf('pad', id);
     const { project } = store.asked;
@@ -33,12 +33,11 @@ export function pictureActions(store: ProjectStore, renders: RenderLink): Action
       const asked = { ...voice(track, rate), note: numberOf(note, -1, 127), velocity: numberOf(velocity, 0, 1) };
       return floatsToB64(await renders.ask(job, asked));
     };
-  return {
+  return answering({
     previewRender: picture('previewRender'),
     previewOscs: picture('previewOscs'),
-    measureVoiceLevel: async (track: string) =>
-      JSON.stringify(await renders.ask('measureVoiceLevel', voice(track, RATE))),
+    measureVoiceLevel: async (track: string) => asJson(await renders.ask('measureVoiceLevel', voice(track, RATE))),
     adsrShape: (attack: number, decay: number, sustain: number, release: number, curve: number) =>
       floatsToB64(adsrShape(attack, decay, sustain, release, curve)),
-  };
+  });
 }

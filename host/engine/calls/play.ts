@@ -3,9 +3,9 @@
  * it answers comes from the newest frame, never from asking.
  */
 import { idToWire } from '../../../vocabulary';
-import { type Command, type CommandName, isCommand } from '../../sound/transport/commands';
+import type { Command, CommandName } from '../../sound/transport/commands';
 import type { Road } from '../../sound/transport/road';
-import type { Actions } from '../door';
+import { type Answering, answering } from '../door';
 import { idOf, idOrNone, numberOf } from '../fault';
 
 type Kind = 'kit' | 'pad' | 'pat' | 'row';
@@ -16,7 +16,9 @@ type Ids = readonly (readonly [place: number, kind: Kind, mayBeNone?: boolean])[
 type OwnCommand =
   'transportFence' | 'setOutputLatency' | 'setMidiOut' | 'recordController' | `outside${string}` | `master${string}`;
 
-const FORWARDED: { readonly [N in Exclude<CommandName, OwnCommand>]: Ids } = {
+type Forwarded = Exclude<CommandName, OwnCommand>;
+
+const FORWARDED: { readonly [N in Forwarded]: Ids } = {
   transportPlay: [],
   transportStop: [],
   transportStopToTop: [],
@@ -57,13 +59,11 @@ function forwarded(road: Road, name: CommandName, ids: Ids) {
 }
 
 /** `takeIn` moves what was recorded into the store and tells whether that changed it. */
-export function playActions(road: Road, takeIn: () => boolean): Actions {
-  const actions: Record<string, (...args: never[]) => unknown> = {};
-  for (const [name, ids] of Object.entries(FORWARDED)) {
-    if (isCommand(name)) actions[name] = forwarded(road, name, ids) as (...args: never[]) => unknown;
-  }
-  const { setRecordConfig, setMetronomeConfig } = actions as Record<string, (...args: unknown[]) => unknown>;
-  return {
+export function playActions(road: Road, takeIn: () => boolean) {
+  const commands = Object.entries(FORWARDED).map(([name, ids]) => [name, forwarded(road, name as Forwarded, ids)]);
+  const actions: Answering<Forwarded> = Object.fromEntries(commands);
+  const { setRecordConfig, setMetronomeConfig } = actions;
+  return answering({
     ...actions,
     setRecordConfig: (quantize: boolean, latency: number, overdub: boolean) =>
       setRecordConfig(quantize, numberOf(latency, 0), overdub),
@@ -75,5 +75,5 @@ export function playActions(road: Road, takeIn: () => boolean): Actions {
     padPeak: (track: string) => road.takePeak(idToWire(idOf('pad', track))),
     masterPeak: () => road.takePeak(0),
     setLfoQuality: (quality: number) => road.setQuality(quality >= 0 && quality <= 3 ? quality : 2),
-  };
+  });
 }

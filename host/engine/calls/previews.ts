@@ -1,6 +1,6 @@
 /** Sounds from files that are heard in the running music before anybody keeps them, and the end of every audition. */
 import type { Pad, Project, TrackId } from '../../../vocabulary';
-import { type Actions, inJson } from '../door';
+import { answering, inJson } from '../door';
 import { idOf, numberOf, textOf } from '../fault';
 import type { Documents } from '../files/documents';
 import { withVoiceOn } from '../store/edits/clipboards';
@@ -19,7 +19,7 @@ interface Place {
   readonly lay: (project: Project, voice: Pad, ids: Ids) => Project;
 }
 
-export function previewActions(store: ProjectStore, documents: Documents, sources: Sources): Actions {
+export function previewActions(store: ProjectStore, documents: Documents, sources: Sources) {
   /** Loads the file's voice and lays it where it belongs, each pick over the project as the audition found it. */
   const preview = ([fd, b64]: Source, placeOf: () => Place) =>
     sources.read(fd, b64, async (reader) => {
@@ -68,6 +68,6 @@ export function previewActions(store: ProjectStore, documents: Documents, source
         }),
     }),
 
-    endPreview: (keep: boolean) => store.endPreview(keep === true),
+    ...answering({ endPreview: (keep: boolean) => store.endPreview(keep === true) }),
   };
 }

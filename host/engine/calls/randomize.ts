@@ -2,8 +2,8 @@
  * Randomize: rolls of a track's steps or of its sound, heard at once as an audition. All of a session's rolls are kept, and
  * can be walked through; keeping the one that sounds, or none, is the end of the audition.
  */
-import type { PadType, Project, TrackId } from '../../../vocabulary';
-import { type Actions, inJson } from '../door';
+import type { PadType, Project, RandomAnswer, TrackId } from '../../../vocabulary';
+import { inJson } from '../door';
 import { Fault, idOf, numberOf, textOf } from '../fault';
 import {
   characterNames,
@@ -89,7 +89,7 @@ function soundMaker(
   };
 }
 
-export function randomizeActions(store: ProjectStore): Actions {
+export function randomizeActions(store: ProjectStore) {
   let rolls: readonly Roll[] = [];
   let at = -1;
   // Whoever ends the audition, its rolls go with it.
@@ -102,7 +102,7 @@ export function randomizeActions(store: ProjectStore): Actions {
     return { ok: true, at, count: rolls.length, kind, settings };
   };
 
-  const operations: { readonly [op: string]: (ask: Raw, track: TrackId, machine: PadType) => object } = {
+  const operations: { readonly [op: string]: (ask: Raw, track: TrackId, machine: PadType) => RandomAnswer } = {
     defaults(ask, _, machine) {
       const kind = kindIn(ask);
       const settings = defaultSettings(machine)[kind];

@@ -2,7 +2,7 @@
  * Problem reports: what is known of the device, the report's text, and its way out. None of these may fail: they are
  * asked when something else already has.
  */
-import type { Actions, Door } from '../door';
+import { answering, asJson, type Door } from '../door';
 import type { Documents } from '../files/documents';
 import { MemoryWriter } from '../files/memory';
 import { isRecord } from '../store/reader';
@@ -38,7 +38,7 @@ function attempt<T>(work: () => T): T | null {
   }
 }
 
-export function reportActions(store: ProjectStore, documents: Documents, door: Door): Actions {
+export function reportActions(store: ProjectStore, documents: Documents, door: Door) {
   async function projectFile(): Promise<File> {
     const out = new MemoryWriter();
     const saved = await documents.copy(out);
@@ -46,10 +46,10 @@ export function reportActions(store: ProjectStore, documents: Documents, door: D
     return new File([out.bytes], 'project.pelmatra-project', { type: 'application/vnd.pelmatra.project' });
   }
 
-  return {
+  return answering({
     // A browser keeps no record of how a page ended, and restores no backup.
     lastExitReason: () => null,
-    takeRestoreNotice: () => JSON.stringify({ restored: false, madeAt: null }),
+    takeRestoreNotice: () => asJson({ restored: false, madeAt: null }),
 
     deviceInfo: async () => {
       const { userAgent, language, deviceMemory = 0 } = navigator as WorkerNavigator & { deviceMemory?: number };
@@ -93,5 +93,5 @@ export function reportActions(store: ProjectStore, documents: Documents, door: D
         return false;
       }
     },
-  };
+  });
 }

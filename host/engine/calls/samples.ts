@@ -7,7 +7,7 @@ import type { Bytes, SoundTrouble } from '../../sound/sound_file';
 import type { Road } from '../../sound/transport/road';
 import { columnsOf, crossingNear } from '../../sound/waveform';
 import { floatsToB64 } from '../base64';
-import { type Actions, inJson } from '../door';
+import { answering, asJson, inJson } from '../door';
 import { Fault, idOf, numberOf, textOf } from '../fault';
 import { storageTrouble } from '../files/file_store';
 import { blobOf } from '../files/memory';
@@ -53,7 +53,7 @@ interface Parts {
   readonly road: Road;
 }
 
-export function sampleActions({ store, sounds, residency, renders, sources, preview, road }: Parts): Actions {
+export function sampleActions({ store, sounds, residency, renders, sources, preview, road }: Parts) {
   const padOf = (track: TrackId) => {
     const home = homeOf(store.project, track);
     return home && store.project.kits[home].pads[track];
@@ -156,33 +156,35 @@ export function sampleActions({ store, sounds, residency, renders, sources, prev
 
   return {
     ...inText,
-    samplePreviewStop: () => preview.stop(),
-    samplePreviewState: () => JSON.stringify(preview.state),
-    setSamplePreviewListener: () => preview.greet(),
+    ...answering({
+      samplePreviewStop: () => preview.stop(),
+      samplePreviewState: () => asJson(preview.state),
+      setSamplePreviewListener: () => preview.greet(),
 
-    sampleAuditionStart: (pad: string, osc: number) => (audition(pad, osc, -1) ? 1 : 0),
-    sampleAuditionStartAt: (pad: string, osc: number, frame: number) =>
-      seen(pad, osc) && audition(pad, osc, numberOf(frame, 0)) ? 1 : 0,
-    sampleAuditionStop: () => road.hush(false),
+      sampleAuditionStart: (pad: string, osc: number) => (audition(pad, osc, -1) ? 1 : 0),
+      sampleAuditionStartAt: (pad: string, osc: number, frame: number) =>
+        seen(pad, osc) && audition(pad, osc, numberOf(frame, 0)) ? 1 : 0,
+      sampleAuditionStop: () => road.hush(false),
 
-    samplesStatus: () => JSON.stringify(residency.status()),
+      samplesStatus: () => asJson(residency.status()),
 
-    samplePeaks: async (pad: string, osc: number, a: number, b: number, columns: number) => {
-      const sound = seen(pad, osc);
-      if (!(numberOf(a) < numberOf(b))) throw new Fault(`nothing lies between ${a} and ${b}`);
-      if (!Number.isInteger(numberOf(columns, 1, COLUMNS_MAX))) throw new Fault(`${columns} is no number of columns`);
-      if (!sound) return '';
-      const frame = new Float32Array(2 + 2 * columns);
-      frame.set([columns, sound.waveform.peak]);
-      frame.set(await columnsOf(sound.waveform, sound.mono, a, b, columns), 2);
-      return floatsToB64(frame);
-    },
+      samplePeaks: async (pad: string, osc: number, a: number, b: number, columns: number) => {
+        const sound = seen(pad, osc);
+        if (!(numberOf(a) < numberOf(b))) throw new Fault(`nothing lies between ${a} and ${b}`);
+        if (!Number.isInteger(numberOf(columns, 1, COLUMNS_MAX))) throw new Fault(`${columns} is no number of columns`);
+        if (!sound) return '';
+        const frame = new Float32Array(2 + 2 * columns);
+        frame.set([columns, sound.waveform.peak]);
+        frame.set(await columnsOf(sound.waveform, sound.mono, a, b, columns), 2);
+        return floatsToB64(frame);
+      },
 
-    sampleZeroCrossing: async (pad: string, osc: number, frame: number, reach: number) => {
-      const sound = seen(pad, osc);
-      numberOf(frame);
-      numberOf(reach);
-      return sound && !sound.isTable ? crossingNear(sound.mono, frame, reach) : -1;
-    },
+      sampleZeroCrossing: async (pad: string, osc: number, frame: number, reach: number) => {
+        const sound = seen(pad, osc);
+        numberOf(frame);
+        numberOf(reach);
+        return sound && !sound.isTable ? crossingNear(sound.mono, frame, reach) : -1;
+      },
+    }),
   };
 }

@@ -1,18 +1,19 @@
 /** The project store's actions. */
-import type { Actions } from '../door';
+import { answering, asJson } from '../door';
 import type { ProjectStore } from '../store/store';
 
-export const storeActions = (store: ProjectStore): Actions => ({
-  loadProject: (text: string, unsaved?: boolean) => store.loadProject(text, unsaved),
-  applyEdit: (text: string) => store.applyEdit(text),
-  checkpoint: () => store.checkpoint(),
-  undo: () => store.undo(),
-  redo: () => store.redo(),
-  generation: () => store.generation,
-  snapshot: (view: string) => store.snapshot(view),
-  changedViews: (since: string, names: string) => store.changedViews(since, names),
-  saveProject: () => store.saveProject(),
-  content: (pattern: string, track: string) => store.content(pattern, track),
-  transposeRange: (pattern: string, track: string) => store.transposeRange(pattern, track),
-  unsavedChanges: () => JSON.stringify({ changed: store.unsavedChanges() }),
-});
+export const storeActions = (store: ProjectStore) =>
+  answering({
+    loadProject: (text: string, unsaved?: boolean) => store.loadProject(text, unsaved),
+    applyEdit: (text: string) => store.applyEdit(text),
+    checkpoint: () => store.checkpoint(),
+    undo: () => store.undo(),
+    redo: () => store.redo(),
+    generation: () => store.generation,
+    snapshot: (view: string) => store.snapshot(view),
+    changedViews: (since: string, names: string) => store.changedViews(since, names),
+    saveProject: () => store.saveProject(),
+    content: (pattern: string, track: string) => store.content(pattern, track),
+    transposeRange: (pattern: string, track: string) => store.transposeRange(pattern, track),
+    unsavedChanges: () => asJson({ changed: store.unsavedChanges() }),
+  });

@@ -2,15 +2,14 @@
  * The layout of a file: a header that says what it holds, the document as it is saved everywhere, and the sounds that
  * it plays. Each part stands in a block with a check sum of its own; blocks of an unknown kind are passed over.
  */
-import { FILE_SCHEMA_VERSION } from '../../../vocabulary';
+import { FILE_SCHEMA_VERSION, type FileKind } from '../../../vocabulary';
 import { BYTES_PER_SAMPLE } from '../../sound/pcm';
 import type { Bytes } from '../../sound/sound_file';
 import { piecesOf } from '../../sound/taken_sound';
 import { type SoundEntry, soundBytes } from '../sounds/sound_store';
 import type { Reader, Writer } from './descriptors';
 
-const LETTERS = { project: 'J', kit: 'K', pattern: 'P', voice: 'V' } as const;
-export type FileKind = keyof typeof LETTERS;
+const LETTERS: { readonly [K in FileKind]: string } = { project: 'J', kit: 'K', pattern: 'P', voice: 'V' };
 
 export const isFileKind = (kind: unknown): kind is FileKind => Object.hasOwn(LETTERS, kind as string);
 

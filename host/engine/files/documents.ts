@@ -2,7 +2,7 @@
  * Projects, kits, patterns and voices as files, with the sounds that they play. What does not read changes nothing and
  * gets one sentence; a sound that cannot come along is named, and the rest comes without it.
  */
-import type { Project, SoundRef } from '../../../vocabulary';
+import type { FileKind, Project, SoundRef } from '../../../vocabulary';
 import { soundHash } from '../../sound/taken_sound';
 import { type SoundStore, soundBytes } from '../sounds/sound_store';
 import type { Loaded } from '../store/load';
@@ -12,7 +12,6 @@ import type { ProjectStore } from '../store/store';
 import { documentText } from '../store/texts';
 import { Refusal } from '../store/tree';
 import {
-  type FileKind,
   isFileKind,
   kindOf,
   readFile,

@@ -1,7 +1,8 @@
 import { describe, expect, it } from 'vitest';
 import { device, filled } from '../../../tests/fixtures/device';
 import { chance } from '../../../tests/fixtures/random_edits';
-import { type FileKind, readFile, writeDocument } from './container';
+import type { FileKind } from '../../../vocabulary';
+import { readFile, writeDocument } from './container';
 import { bytesReader, MemoryWriter } from './memory';
 
 /** Files of each kind; the setting FILES asks for more. */

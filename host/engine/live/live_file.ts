@@ -3,7 +3,7 @@
  * aside. A closed or killed tab loses nothing; a file that does not read is never written over unkept. Of several tabs
  * one writes, and whoever comes to the file later goes on from its newest state.
  */
-import { type LiveFileNews, type Project, UNSAVED } from '../../../vocabulary';
+import { type ImportAnswer, type LiveFileNews, type Project, UNSAVED } from '../../../vocabulary';
 import { storageTrouble } from '../files/file_store';
 import { type BranchRow, changedBranches } from '../store/branches';
 import type { Loaded, Refused } from '../store/load';
@@ -131,7 +131,7 @@ export class LiveFile {
 
   // Loading
 
-  load(): Promise<object> {
+  load() {
     return this.inTurn(async () => {
       // A full disk has no room for a mark or a copy, and must not keep the project itself from opening.
       const inVain = (error: unknown) => console.warn('[live]', error);
@@ -162,7 +162,7 @@ export class LiveFile {
   }
 
   /** Reads what is there and installs nothing. */
-  verify(): Promise<object> {
+  verify() {
     return this.inTurn(async () => {
       const found = await this.find();
       if (!('document' in found)) return found;
@@ -413,7 +413,7 @@ export class LiveFile {
   }
 
   /** Brings back a project that was kept aside. */
-  async importCopy(name: string): Promise<object> {
+  async importCopy(name: string): Promise<ImportAnswer> {
     const text = await this.copies.text(name);
     const document = text === undefined ? null : this.store.readDocument(text);
     if (!document?.ok) return { ok: false, error: 'unreadable', message: 'This copy cannot be read.' };

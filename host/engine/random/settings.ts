@@ -8,7 +8,7 @@ export type Section = (typeof SECTIONS)[number];
 /** Which sections of a sound a roll touches. */
 export type Sections = { readonly [S in Section]: boolean };
 
-export interface StepSettings {
+export type StepSettings = {
   readonly low: number;
   readonly high: number;
   readonly density: number;
@@ -20,7 +20,7 @@ export interface StepSettings {
   readonly fill: boolean;
   readonly chords: number;
   readonly maxNotes: number;
-}
+};
 export type VarySettings = { readonly amount: number } & Sections;
 export type NewSettings = { readonly character: string; readonly wavetables: string } & Sections;
 

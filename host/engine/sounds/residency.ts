@@ -2,7 +2,7 @@
  * Keeps in memory what the project's oscillators read, and nothing else. Sounds are built in the render worker, the one
  * asked for last first, and move on to the audio thread; here stays only what the view asks about.
  */
-import type { Project } from '../../../vocabulary';
+import type { Project, SampleStatus } from '../../../vocabulary';
 import { askedSounds } from '../../sound/asked_sounds';
 import type { Onset } from '../../sound/onsets';
 import { isTableLong } from '../../sound/samples';
@@ -111,7 +111,7 @@ export class Residency {
     return this.held.get(hash)?.seen ?? null;
   }
 
-  status() {
+  status(): SampleStatus[] {
     return (this.project?.samples ?? []).map(({ hash }) => {
       const entry = this.entries.get(hash);
       const held = this.held.get(hash);

@@ -98,7 +98,7 @@ export interface SyncDevice {
 }
 
 /** What the `midi` view shows beside the project's own choice, and what the host keeps of the device. */
-export interface Rig {
+export type Rig = {
   readonly rigInputId: string;
   readonly rigOutputId: string;
   /** Milliseconds. */
@@ -114,7 +114,7 @@ export interface Rig {
   readonly midiReceiveClock: boolean;
   readonly midiReceiveStartStop: boolean;
   readonly midiSyncDevices: readonly SyncDevice[];
-}
+};
 
 export const RIG_DEFAULTS: Rig = {
   rigInputId: '',

@@ -124,10 +124,6 @@ type ArgsOf<N extends CommandName> = (typeof COMMANDS)[N] extends (to: Transport
 /** A command as it travels to the audio thread, each with its number. Numbers only grow. */
 export type Command = { [N in CommandName]: readonly [name: N, ...args: ArgsOf<N>] }[CommandName];
 
-export function isCommand(name: string): name is CommandName {
-  return Object.hasOwn(COMMANDS, name);
-}
-
 /** Applies a command. Its number is the fence that the frames show from then on. */
 export function apply(to: Transport, number: number, [name, ...args]: Command): void {
   (COMMANDS[name] as (to: Transport, ...args: readonly unknown[]) => unknown)(to, ...args);
