@@ -185,3 +185,9 @@ export type EditName = keyof Edits;
 export type EditAt<Place> = { [Op in EditName]: Edits[Op] extends Place ? Op : never }[EditName];
 /** What an edit brings beside the place that its sender fills in. */
 export type EditRest<Op extends EditName, Place> = Omit<Edits[Op], keyof Place>;
+
+/**
+ * Who makes an edit that is no gesture on the screen. `aside`: the view, which follows or tidies up; it has no undo entry
+ * and costs no redo. `turned`: a controller; all that they turn is one entry.
+ */
+export type EditMaker = 'aside' | 'turned';

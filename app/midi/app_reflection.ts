@@ -38,7 +38,7 @@ export class AppReflection {
     const field = MOD_CC_FIELDS[fieldId];
     if (!field || !track || !modId || !this._trackHome(track)) return;
     const mod = [isEnv ? 'env' : 'lfo', modId] as const;
-    this._emitEdit('setModField', { pad: track, mod, field, value: storedField(isEnv, field, value) });
+    this._emitEdit('setModField', { pad: track, mod, field, value: storedField(isEnv, field, value) }, null, 'turned');
     this._moveModKnobInPlace(track, isEnv, modId, field, value);
   }
 
@@ -93,7 +93,7 @@ export class AppReflection {
     let missing = false;
     for (const [pad, controls] of pending) {
       for (const { kind, address, value } of controls.values()) {
-        this._emitEdit('upsertPadCcControl', { pad, kind, ccNum: address, value });
+        this._emitEdit('upsertPadCcControl', { pad, kind, ccNum: address, value }, null, 'turned');
         if (this._trackOnScreen(pad) && !this._moveCcKnobInPlace(pad, kind, address, value)) missing = true;
       }
     }
@@ -122,7 +122,7 @@ export class AppReflection {
     this._pendingParamReflect = null;
     let missing = false;
     for (const { pad, name, value } of pending.values()) {
-      this._emitEdit('reflectKitParam', { pad, name, value });
+      this._emitEdit('reflectKitParam', { pad, name, value }, null, 'turned');
       if (this._trackOnScreen(pad) && !this._moveVoiceKnobInPlace(pad, name, value)) missing = true;
     }
     if (missing) this._scheduleUnaskedSidebarRender();
@@ -155,7 +155,7 @@ export class AppReflection {
     if (!pending?.size) return false;
     this._pendingKitFxReflect = null;
     for (const { kitId, name, value } of pending.values()) {
-      this._emitEdit('reflectKitFxParam', { kitId, name, value });
+      this._emitEdit('reflectKitFxParam', { kitId, name, value }, null, 'turned');
       if (kitId === this._curKitId()) onScreen(this._kitFxKnobByKey.get(name))?.setValue(value);
     }
     return true;

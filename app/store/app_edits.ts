@@ -8,6 +8,7 @@ import {
   type CcMapEntry,
   type CurvePoint,
   type EditAt,
+  type EditMaker,
   type EditName,
   type EditRest,
   type Edits,
@@ -43,9 +44,15 @@ export class AppEdits {
   }
 
   /** From here on the ticket belongs to the edit: its answer closes it. */
-  _emitEdit<Op extends EditName>(this: PelmatraApp, op: Op, fields: Edits[Op], ticket?: Ticket | null): void {
+  _emitEdit<Op extends EditName>(
+    this: PelmatraApp,
+    op: Op,
+    fields: Edits[Op],
+    ticket?: Ticket | null,
+    by?: EditMaker,
+  ): void {
     if (this._canEmit()) this._maybeCheckpoint();
-    this._emitEditNoCheckpoint(op, fields, ticket);
+    this._emitEditNoCheckpoint(op, fields, ticket, by);
   }
 
   /** Joins whatever undo entry is open. */
@@ -54,21 +61,21 @@ export class AppEdits {
     op: Op,
     fields: Edits[Op],
     ticket?: Ticket | null,
+    by?: EditMaker,
   ): void {
     if (!this._canEmit()) {
       this._overlayDrop(ticket, true);
       return;
     }
     const engine: StoreEngine = this.engine;
-    engine.applyEdit?.(JSON.stringify({ op, ...fields }), (gen) => {
+    engine.applyEdit?.(JSON.stringify({ op, ...fields, ...(by && { [by]: true }) }), (gen) => {
       if (gen > 0) this._scheduleSave();
       if (ticket) this._editAnswered(ticket, gen);
     });
   }
 
-  /** The view follows or tidies up by itself: no gesture of the player's, so it has no undo entry and costs no redo. */
   _emitAside<Op extends EditName>(this: PelmatraApp, op: Op, fields: Edits[Op], ticket?: Ticket | null): void {
-    this._emitEditNoCheckpoint(op, { ...fields, aside: true }, ticket);
+    this._emitEditNoCheckpoint(op, fields, ticket, 'aside');
   }
 
   /** An edit of a drag. What other fingers do meanwhile has entries of its own, and so has the drag again after that. */

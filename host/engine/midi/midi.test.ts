@@ -210,8 +210,8 @@ describe('controllers', () => {
     desk.edit('setPadCcMapEntry', { pad, key: `lfo:${id}:depth`, entry: { cc: 21, min: 0, max: 1 } });
     const turn = (value: number) => {
       desk.hear(KEYS, [0xb0, 21, value]);
-      desk.edit('setModField', { pad, mod: ['lfo', id], field: 'depth', value: value / 127 });
-      desk.edit('reflectKitParam', { pad, name: 'filterFreq', value: 100 + value });
+      desk.edit('setModField', { pad, mod: ['lfo', id], field: 'depth', value: value / 127, turned: true });
+      desk.edit('reflectKitParam', { pad, name: 'filterFreq', value: 100 + value, turned: true });
     };
     byHand('gain', 0.5);
     const before = depth();

@@ -37,13 +37,7 @@ export class Midi {
       () => this.desk,
       (departures) => door.tell('sendMidi', departures),
     );
-    this.receiver = new Receiver(
-      road,
-      this.sender,
-      this.outcomes,
-      () => this.scene(),
-      (...field) => store.turnsField(...field),
-    );
+    this.receiver = new Receiver(road, this.sender, this.outcomes, () => this.scene());
     this.master = new Master(road, this.outcomes, () => {
       const { pattern, songRow, fence } = playheadTrail(road.frame());
       return { ...this.desk, playing: pattern, inSong: songRow !== null, fence };

@@ -84,7 +84,6 @@ export class Receiver {
     private readonly sender: Sender,
     private readonly outcomes: Outcomes,
     private readonly scene: () => Scene,
-    private readonly onField: (track: TrackId, mod: number, field: string) => void,
   ) {}
 
   /** A channel's message. `late`: ms since it was played. */
@@ -320,7 +319,6 @@ export class Receiver {
       if (!this.takes(scene, `${pad.id} ${key}`, value, setting, entry.max - entry.min)) continue;
       if (driven.kind === 'mod') {
         const { isEnv, mod, field } = driven;
-        this.onField(pad.id, mod, MOD_CC_FIELDS[field]);
         this.outcomes.add('modParam', { pad: pad.id, isEnv: isEnv ? 1 : 0, modId: mod, field, value });
         continue;
       }

@@ -30,11 +30,6 @@ export class History {
     return this.redos.length;
   }
 
-  /** Whether the next edit by hand begins an entry. */
-  get waits(): boolean {
-    return this.marked;
-  }
-
   /** The next change that gives other music begins an entry; without a mark it joins the newest. */
   mark(): void {
     this.marked = true;

@@ -48,8 +48,6 @@ export class ProjectStore {
   private readonly listeners: ((change: Change) => void)[] = [];
   private session: PreviewSession | null = null;
   private noted: ProjectStore['asked'] | null = null;
-  /** Fields of modulators that a controller has turned since a hand last did. */
-  private readonly turnedFields = new Set<string>();
   private rig: Rig = RIG_DEFAULTS;
 
   get installed(): boolean {
@@ -126,22 +124,8 @@ export class ProjectStore {
     return this.attempt(() => {
       const own = operation.own(this.project, edit);
       const next = operation.operate(this.project, edit, this.desk);
-      return this.change(next, [own], originOf(this.project, fields), this.isTurned(fields));
+      return this.change(next, [own], originOf(this.project, fields), fields.turned === true);
     });
-  }
-
-  /** A controller turns a field of a modulator. The edit that follows looks like one by hand. */
-  turnsField(track: TrackId, mod: number, field: string): void {
-    this.turnedFields.add(`${track} ${mod} ${field}`);
-  }
-
-  /** Whether an edit says what a controller has done. */
-  private isTurned(fields: Raw): boolean {
-    if (fields.op === 'upsertPadCcControl') return fields.create === undefined;
-    if (fields.op !== 'setModField') return String(fields.op).startsWith('reflect');
-    const key = `${fields.pad} ${(fields.mod as Raw)[1]} ${fields.field}`;
-    if (this.history.waits) this.turnedFields.delete(key);
-    return this.turnedFields.has(key);
   }
 
   checkpoint(): void {
