@@ -41,7 +41,7 @@ import { OSCILLATORS, Pitch } from './pitch';
 import { renderSample, SamplerState } from './sampler';
 import { newRegion, type PlayedRegion, playRegion } from './seam';
 import { renderSyncedWave } from './synced';
-import { Unison } from './unison';
+import { STARTS, Unison } from './unison';
 import { renderWavetable } from './wavetable';
 
 const acyclic = new Uint8Array(16);
@@ -135,6 +135,7 @@ export class Oscillators {
     this.steady = false;
     const copies = drum ? 1 : Math.min(unison.room, Math.floor(values[SLOT.unisonCount] + 0.5));
     this.stereo = copies > 1 && values[SLOT.unisonSpread] > 0;
+    const starts = STARTS[copies];
     for (let k = 0; k < OSCILLATORS; k++) {
       const at = k * OSC_STRIDE;
       const sound = sounds[k];
@@ -156,8 +157,7 @@ export class Oscillators {
       for (let c = 0; c < copies; c++) {
         const i = c * OSCILLATORS + k;
         const draw = hash32(seed, k, c, 0);
-        // A drum hits alike each time; stacked copies that all began together would bark at every attack.
-        cyclic.start(i, copies > 1 ? draw / 4294967296 : 0);
+        cyclic.start(i, starts[c]);
         noise.start(i, draw);
         sampler.start(i, regions[k], values[at + OSC.Reverse] >= 0.5);
         this.folded[i] = 0;

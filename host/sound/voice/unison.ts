@@ -2,6 +2,23 @@
 import { exp2, log2 } from '../maths';
 import { SLOT } from '../slots';
 
+/**
+ * Where in its cycle each copy begins, by how many there are. Begun all at once they would bark, and begun by chance no two
+ * notes would be alike. These places were searched for: from the first cycle on a stack is as loud as a single voice, or up
+ * to 3 dB louder, at any pitch and with any wave, Detune and Blend, and it is as wide as chance would make it.
+ */
+export const STARTS: readonly (readonly number[])[] = [
+  [],
+  [0],
+  [0.11, 0.89],
+  [0.12, 0.07, 0.76],
+  [0.2, 0.06, 0.74, 0.98],
+  [0.28, 0.01, 0.04, 0.63, 0.96],
+  [0.2, 0.11, 0.81, 0.84, 0.26, 0.81],
+  [0.22, 0.81, 0.21, 0.19, 0.9, 0.69, 0.91],
+  [0.17, 0.97, 0.49, 0.96, 0.18, 0.87, 0.92, 0.59],
+];
+
 export class Unison {
   copies = 1;
   readonly ratios: Float64Array;
@@ -64,15 +81,22 @@ export class Unison {
     const { detune, spread } = this;
     const blend = copies > 2 ? this.blend : 1;
     const curve = copies > 4 ? this.curve : 0;
-    const loud = 1 / Math.sqrt(copies);
+    let power = 0;
     for (let c = 0; c < copies; c++) {
       const x = (2 * c) / (copies - 1) - 1;
       const out = Math.abs(x);
       const crowded = out > 0 ? x * exp2(3 * curve * log2(out)) : 0;
       this.ratios[c] = exp2((detune * crowded) / 12);
-      const level = loud * (1 - (1 - blend) * out);
+      const level = 1 - (1 - blend) * out;
+      power += level * level;
       this.lefts[c] = level * Math.sqrt(Math.max(0, 1 - x * spread));
       this.rights[c] = level * Math.sqrt(Math.max(0, 1 + x * spread));
+    }
+    // Together they are as loud as one, however many there are and however soft the outer ones.
+    const loud = 1 / Math.sqrt(power);
+    for (let c = 0; c < copies; c++) {
+      this.lefts[c] *= loud;
+      this.rights[c] *= loud;
     }
   }
 }
