@@ -94,13 +94,13 @@ export class EventQueue {
   post(
     frame: number,
     kind: EventKind,
-    a: number,
-    b: number,
-    c: number,
-    d: number,
-    e: number,
-    f: number,
-    attachment: Attachment,
+    a = 0,
+    b = 0,
+    c = 0,
+    d = 0,
+    e = 0,
+    f = 0,
+    attachment: Attachment = null,
   ): boolean {
     if (this.freeCount === 0) return false;
     const slot = this.free[--this.freeCount];

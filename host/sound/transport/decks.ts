@@ -30,7 +30,7 @@ export class Decks {
 
   private fadeOut(kit: number, frame: number): void {
     const fade = Math.floor(FADE_SECONDS * this.rate);
-    this.sink.post(frame, EVENT.releaseAll, kit, fade, 0, 0, 0, 0, null);
-    this.sink.post(frame + fade, EVENT.cutTails, kit, 0, 0, 0, 0, 0, null);
+    this.sink.post(frame, EVENT.releaseAll, kit, fade);
+    this.sink.post(frame + fade, EVENT.cutTails, kit);
   }
 }

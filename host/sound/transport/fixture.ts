@@ -148,7 +148,7 @@ export class Listener implements Sink {
     this.transport.stage(project, 1);
   }
 
-  post(...[frame, kind, a, b, c, d, e, f, attachment]: Parameters<Sink['post']>) {
+  post(...[frame, kind, a = 0, b = 0, c = 0, d = 0, e = 0, f = 0, attachment = null]: Parameters<Sink['post']>) {
     this.heard.push({ frame, kind, args: [a, b, c, d, e, f], attachment });
   }
 

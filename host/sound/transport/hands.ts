@@ -138,7 +138,7 @@ export class Hands {
     if (deck !== 2) sequencer.clearArps(true);
     for (const kit of kits) {
       for (const track of project?.kits[kit]?.order ?? []) notes.release(idToWire(track), now);
-      if (!this.live.holds(kit)) outlet.sink.post(now, EVENT.releaseAll, idToWire(kit), fade, 0, 0, 0, 0, null);
+      if (!this.live.holds(kit)) outlet.sink.post(now, EVENT.releaseAll, idToWire(kit), fade);
     }
   }
 

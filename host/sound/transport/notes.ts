@@ -118,7 +118,7 @@ export class Outlet {
     if (this.held.delete(handle)) {
       this.midi.push({ kind: 'noteOff', frame, beat: this.beatAt(frame), track: track.id, handle, note: pitch });
     }
-    this.sink.post(frame, EVENT.noteOff, track.number, handle, 0, 0, 0, 0, null);
+    this.sink.post(frame, EVENT.noteOff, track.number, handle);
   }
 
   private count(track: TrackId, frame: number, more: number): void {

@@ -368,7 +368,7 @@ export class Recorder {
     this.touches.set(key, after);
     if (after === 0) this.touches.delete(key);
     if ((before === 0) !== (after === 0)) {
-      this.sink.post(now, EVENT.touch, idToWire(track), param, after === 0 ? 0 : 1, 0, 0, 0, null);
+      this.sink.post(now, EVENT.touch, idToWire(track), param, after === 0 ? 0 : 1);
     }
   }
 
@@ -379,7 +379,7 @@ export class Recorder {
   /** A knob let go after a Stop never sends its release, so both edges of a run clear all. */
   untouch(now: number): void {
     this.touches.clear();
-    this.sink.post(now, EVENT.untouch, 0, 0, 0, 0, 0, 0, null);
+    this.sink.post(now, EVENT.untouch);
   }
 
   /** What was placed may name things that the new project does not have. */

@@ -174,7 +174,7 @@ export class Transport {
     this.hands.releaseAll();
     this.sequencer.clearArps(true);
     this.recorder.forget();
-    this.sink.post(this.now, EVENT.releaseAll, 0, Math.floor(0.005 * this.rate), 0, 0, 0, 0, null);
+    this.sink.post(this.now, EVENT.releaseAll, 0, Math.floor(0.005 * this.rate));
     this.pointer = null;
     this.decks.kits = [];
   }
@@ -262,7 +262,7 @@ export class Transport {
     if (viewed.kitId === this.idleKit && viewed.bpm === this.idleTempo) return;
     this.idleKit = viewed.kitId;
     this.idleTempo = viewed.bpm;
-    this.sink.post(this.now, EVENT.position, idToWire(viewed.kitId), 0, viewed.bpm, 0, 0, 0, null);
+    this.sink.post(this.now, EVENT.position, idToWire(viewed.kitId), 0, viewed.bpm);
   }
 
   /** The kits to keep ready: the one that plays, the one on screen, and the one that comes next. */
@@ -288,11 +288,11 @@ export class Transport {
 
   /** Tells the core something about a track; one that is gone is told nothing. */
   tellTrack(track: TrackId, kind: EventKind, a: number, b: number, c: number, at = 0): void {
-    if (this.hands.kitOf(track)) this.sink.post(Math.max(this.now, at), kind, idToWire(track), a, b, c, 0, 0, null);
+    if (this.hands.kitOf(track)) this.sink.post(Math.max(this.now, at), kind, idToWire(track), a, b, c);
   }
 
   tellKit(kit: KitId, kind: EventKind, a: number, b: number): void {
-    this.sink.post(this.now, kind, idToWire(kit), a, b, 0, 0, 0, null);
+    this.sink.post(this.now, kind, idToWire(kit), a, b);
   }
 
   // Play and Stop
@@ -314,7 +314,7 @@ export class Transport {
     this.cue = null;
     this.recorder.untouch(this.now);
     const seed = hash32(this.seed, this.plays++, 0, 0);
-    this.sink.post(this.now, EVENT.seed, seed, 0, 0, 0, 0, 0, null);
+    this.sink.post(this.now, EVENT.seed, seed);
     this.sequencer.restart(seed);
     this.entries.clear();
     this.confirmed = false;
@@ -357,7 +357,7 @@ export class Transport {
     this.hands.releaseAll();
     this.sequencer.clearArps(true);
     this.notes.release(0, this.now);
-    this.sink.post(this.now, EVENT.panic, 0, 0, 0, 0, 0, 0, null);
+    this.sink.post(this.now, EVENT.panic);
     this.outlet.midi.push({ kind: 'panic', frame: this.now });
   }
 
@@ -378,7 +378,7 @@ export class Transport {
     this.metronome.silence();
     if (!this.starting) this.depart({ kind: 'stop', frame });
     this.master.located = null;
-    this.sink.post(frame, EVENT.position, idToWire(place.pattern.kitId), 0, this.clock.bpm, 0, 0, 0, null);
+    this.sink.post(frame, EVENT.position, idToWire(place.pattern.kitId), 0, this.clock.bpm);
     this.place = null;
     this.turn = null;
     this.idleKit = null;
@@ -611,7 +611,7 @@ export class Transport {
     const before = this.decks.take(kit, frame);
     if (!before || this.starting) return;
     this.decks.number = 1 - this.decks.number;
-    this.sink.post(frame, EVENT.position, idToWire(before), 0, this.clock.bpm, 0, 0, 0, null);
+    this.sink.post(frame, EVENT.position, idToWire(before), 0, this.clock.bpm);
     this.depart({ kind: 'patch', frame, kit });
   }
 
