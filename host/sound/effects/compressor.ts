@@ -13,6 +13,8 @@ const FLOOR = 1e-6;
 /** Upward gain ends here, and leaves alone what lies so low that it would lift the noise. */
 const MOST_UP = 24;
 const LOWEST_UP = -70;
+/** Nobody hears so little of a gain come or go. */
+const OPEN_DB = 0.001;
 
 /** What a compressor takes off a level, in dB and at least 0: nothing below the knee, all over the ratio above it. */
 export function reduction(level: number, threshold: number, ratio: number, knee: number): number {
@@ -193,6 +195,11 @@ export class Compressor implements Effect {
     dbToGainAt(scratch, 0);
     memory[GAIN] = scratch[0] * makeup;
     memory[MAKEUP] = makeup;
+  }
+
+  /** Whether it leaves the level alone, for now. */
+  isOpen(): boolean {
+    return Math.abs(this.memory[GAIN_DB]) < OPEN_DB;
   }
 
   clear(): void {

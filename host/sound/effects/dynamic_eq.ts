@@ -49,7 +49,12 @@ export class DynamicEq implements Effect {
   render(left: Float32Array, right: Float32Array, from: number, to: number): void {
     const frames = to - from;
     for (let n = 0; n < BANDS.length; n++) {
-      if (this.ranges[n] === 0) continue;
+      // A band whose Range has gone lets go first, and begins anew when it has one again.
+      if (this.ranges[n] === 0 && this.compressors[n].isOpen()) {
+        this.filters[n].rest();
+        this.compressors[n].clear();
+        continue;
+      }
       for (let i = 0; i < frames; i++) {
         bandLeft[i] = left[from + i];
         bandRight[i] = right[from + i];

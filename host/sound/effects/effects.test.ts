@@ -275,3 +275,31 @@ test('a track that ducks the others is not pressed itself', () => {
   expect((left[10] - left[11]) / 2).toBeCloseTo(0.5, 2);
   expect(others).toBeLessThan(0.001);
 });
+
+test.each<[string, number, ParamMap]>([
+  ['dyneqB1Range', 18, { insertType: 'dyneq', dyneqB1Freq: 50, dyneqB1Thresh: -50 }],
+  ['eq3Gain', 12, { insertType: 'none' }],
+])('%s reaches and leaves 0 under a tone without a step', (key, most, stored) => {
+  const { chain, render } = kit(48000, stored, 'dry');
+  let last = 0;
+  let phase = 0;
+  /** The largest step between two frames of the next seconds. */
+  const steepest = (value: number, seconds: number) => {
+    chain.set(fxOf({ ...stored, [key]: value }));
+    let step = 0;
+    ordeal(48000, 0, 0, seconds, (left, right) => {
+      for (let i = 0; i < 64; i++) left[i] = right[i] = 0.2 * Math.cos((2 * Math.PI * 50 * i) / 48000 + phase);
+      phase += (2 * Math.PI * 50 * 64) / 48000;
+      render(left, right);
+      for (const x of left) {
+        step = Math.max(step, Math.abs(x - last));
+        last = x;
+      }
+    });
+    return step;
+  };
+  steepest(0, 0.5);
+  const flat = steepest(0, 0.1);
+  // Whole periods, so that each change falls on a crest.
+  for (const value of [most, 0, most, 0]) expect(steepest(value, 2), `to ${value}`).toBeLessThan(1.2 * flat);
+});

@@ -11,6 +11,8 @@ const BANDS = [
 export class Equaliser {
   private readonly bands = [new SectionChain(1), new SectionChain(1), new SectionChain(1)];
   private readonly sounding = new Uint8Array(BANDS.length);
+  /** Nothing has passed yet: the first values hold at once. */
+  private fresh = true;
 
   constructor(private readonly rate: number) {}
 
@@ -22,6 +24,12 @@ export class Equaliser {
       form[G] = fx[freq];
       aim(this.rate);
       form[Q] = Math.max(0.1, fx[q]);
+      if (this.sounding[n] === 0 && !this.fresh) {
+        // Under a sound it comes in flat and goes on from there.
+        form[LIFT] = 0;
+        shapeBell(band.goal, 0);
+        band.retuned();
+      }
       form[LIFT] = fx[gain];
       shapeBell(band.goal, 0);
       band.retuned();
@@ -31,6 +39,7 @@ export class Equaliser {
   }
 
   render(left: Float32Array, right: Float32Array, from: number, to: number): void {
+    this.fresh = false;
     for (let n = 0; n < BANDS.length; n++) {
       if (this.sounding[n] === 0) continue;
       this.bands[n].render(left, right, from, to);
@@ -46,6 +55,7 @@ export class Equaliser {
 
   /** Silence has gone by. */
   rest(): void {
+    this.fresh = false;
     for (let n = 0; n < BANDS.length; n++) {
       this.bands[n].rest();
       this.drop(n);
@@ -53,6 +63,7 @@ export class Equaliser {
   }
 
   clear(): void {
+    this.fresh = true;
     for (const band of this.bands) band.clear();
   }
 }
