@@ -7,7 +7,7 @@ import { root } from './setup.mjs';
 const ROOMS = [
   ['vocabulary', []],
   ['app/engine', ['vocabulary']],
-  ['app/ui', ['vocabulary', 'app/engine/tables.gen']],
+  ['app/ui', ['vocabulary', 'app/engine/tables.gen', 'app/engine/model_defaults.gen']],
   ['app', ['vocabulary', 'app']],
   ['host/page', ['vocabulary']],
   ['host/sound', ['vocabulary']],

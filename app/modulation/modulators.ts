@@ -7,7 +7,6 @@ import type { Knob, KnobOptions, KnobValue } from '../ui/knob';
 import type { TargetContext } from './app_mod_targets';
 
 export type ModDef = EnvDef | LfoDef;
-export type ModDefOf<K extends ModKind> = K extends 'env' ? EnvDef : LfoDef;
 export type Draft<D> = { -readonly [F in keyof D]: D[F] };
 
 /**

@@ -118,7 +118,7 @@ export class AppUndo {
 
   _flashUndoTarget(this: PelmatraApp, before: Slice): void {
     const after = this._visibleSlice();
-    const hit = sliceDiff(before, after);
+    const hit = this._sliceDiff(before, after);
     if (!hit) return;
     this._showUndoneValue(hit, after);
     endFlashes();

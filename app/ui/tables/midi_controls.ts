@@ -8,7 +8,7 @@ import {
   type CtrlCurve,
   MIDI_IN_ROUTE_IDS,
   type MidiInRoute,
-} from '../../../vocabulary';
+} from '../../engine/tables.gen';
 import { checkWords } from './coverage';
 
 const CC_TAKEOVER_LABELS: Readonly<Record<CcTakeover, string>> = { jump: 'Jump', pickup: 'Pick-up' };

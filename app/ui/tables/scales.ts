@@ -1,6 +1,7 @@
 // Words for the scales a pattern can be locked to.
 
-import { PAD_PARAM_DEFAULTS, SCALES, type ScaleKey } from '../../../vocabulary';
+import { SCALES, type ScaleKey } from '../../../vocabulary';
+import { PAD_PARAM_DEFAULTS } from '../../engine/model_defaults.gen';
 
 // Without the defaults every control would draw nothing over a sounding engine.
 if (!PAD_PARAM_DEFAULTS?.base || !Array.isArray(PAD_PARAM_DEFAULTS.byIndex)) {

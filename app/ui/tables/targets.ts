@@ -11,7 +11,7 @@ import {
   type OscTargetSuffix,
   ownValue,
   type ParamName,
-} from '../../../vocabulary';
+} from '../../engine/tables.gen';
 import { checkWords } from './coverage';
 import { OSC_TARGET_WORDS } from './osc_target_words';
 

@@ -1,6 +1,6 @@
 // Numbers that several concerns of the view share.
 
-import { MOD_FIELDS, STEP_DEFAULTS, UNNAMED_TRACK_PREFIX } from '../../../vocabulary';
+import { MOD_FIELDS, STEP_DEFAULTS, UNNAMED_TRACK_PREFIX } from '../../engine/tables.gen';
 import { checkCovers } from './coverage';
 
 /** C4: the note of a live trigger that carries none. */

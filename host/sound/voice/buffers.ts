@@ -36,7 +36,6 @@ export const formerWave = buffer();
 export const formerWaveRight = buffer();
 /** Right side of a stereo sample. */
 export const waveRight = buffer();
-export const otherWaveRight = buffer();
 /**
  * What the higher oscillators do to each lower one. Restarts: frames since the other one's cycle began, where it did so
  * within the last frame, else -1. Then the phase in radians, and factors on speed and output.
