@@ -82,6 +82,8 @@ export type PlayheadTrail = Decoded<typeof TRAIL_LAYOUT>;
 export const PLAYHEAD_TRAIL_FIELDS = Object.keys(TRAIL_LAYOUT) as readonly (keyof PlayheadTrail)[];
 export const PLAYHEAD_TRAIL_KINDS: readonly (WireIdKind | '')[] = Object.values(TRAIL_LAYOUT);
 export const PLAYHEAD_TRAIL = PLAYHEAD_TRAIL_FIELDS.length;
+/** What `playing` says, beside 1 and 0, while a start or a stop is on its way: what it was tells nothing any more. */
+export const UNSETTLED = -1;
 
 /** A playhead frame: a pair (track number, its cell or -1) for each track in `band`, then the trail. */
 export function playheadFrame(band: Iterable<readonly [track: ItemId, cell: number]>, trail: PlayheadTrail): number[] {

@@ -24,13 +24,17 @@ export class AppPlayhead {
     this._enginePlayheadGen += 1;
     this._enginePlayheadPending = false;
     this._enginePlayVerifying = false;
-    this._engineSawPlaying = false;
-    this._enginePlayDeadline = performance.now() + START_PATIENCE_MS;
+    this._expectPlaying();
     const run = this._enginePlayheadRun;
     const tick = () => {
       if (run === this._enginePlayheadRun && this._tickPlayhead()) requestAnimationFrame(tick);
     };
     requestAnimationFrame(tick);
+  }
+
+  _expectPlaying(this: PelmatraApp): void {
+    this._engineSawPlaying = false;
+    this._enginePlayDeadline = performance.now() + START_PATIENCE_MS;
   }
 
   /** One frame of the loop. False once the transport stands: no frame will tell where everything came to rest. */
@@ -70,8 +74,9 @@ export class AppPlayhead {
     const trail = trailOf(flat);
     if (!flat || !trail) return;
     const run = { confirmed: this._engineSawPlaying, deadline: this._enginePlayDeadline };
-    const verdict = judgeFrame(trail.playing === 1, run, performance.now());
+    const verdict = judgeFrame(trail.playing, run, performance.now());
     if (verdict === 'ended') this._onEngineStoppedItself();
+    else if (verdict === 'anew') this._expectPlaying();
     else if (verdict === 'doubt') this._verifyPlaying();
     if (verdict !== 'mirror') return;
     this._engineSawPlaying = true;

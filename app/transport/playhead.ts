@@ -1,7 +1,14 @@
 // What a playhead frame says: which cell each track stands on, and how the run that Play began is coming along. Frames
 // arrive with every frame of the screen, so their numbers become ids once and for all.
 
-import { idFromWire, PLAYHEAD_TRAIL, type PlayheadTrail, playheadTrail, type TrackId } from '../../vocabulary';
+import {
+  idFromWire,
+  PLAYHEAD_TRAIL,
+  type PlayheadTrail,
+  playheadTrail,
+  type TrackId,
+  UNSETTLED,
+} from '../../vocabulary';
 
 export type PlayheadFrame = readonly number[] | null | undefined;
 
@@ -45,11 +52,12 @@ export interface Run {
 }
 
 /**
- * `mirror`: what the frame tells is true of this run. `ended`: the engine stopped by itself. `wait`: the frame is from
- * before Play was applied. `doubt`: Play is long overdue, and may never have arrived.
+ * `mirror`: what the frame tells is true of this run. `ended`: the engine stopped by itself. `anew`: another machine has
+ * stopped or started it, so this run has to be confirmed again. `wait`: the frame is from before Play was applied. `doubt`:
+ * Play is long overdue, and may never have arrived.
  */
-export function judgeFrame(playing: boolean, run: Run, now: number): 'mirror' | 'ended' | 'wait' | 'doubt' {
-  if (playing) return 'mirror';
-  if (run.confirmed) return 'ended';
+export function judgeFrame(playing: number, run: Run, now: number): 'mirror' | 'ended' | 'anew' | 'wait' | 'doubt' {
+  if (playing === 1) return 'mirror';
+  if (run.confirmed) return playing === UNSETTLED ? 'anew' : 'ended';
   return run.deadline !== null && now > run.deadline ? 'doubt' : 'wait';
 }

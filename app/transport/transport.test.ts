@@ -1,5 +1,12 @@
 import { describe, expect, test } from 'vitest';
-import { type PatternId, PLAYHEAD_TRAIL, type PlayheadTrail, playheadFrame, type TrackId } from '../../vocabulary';
+import {
+  type PatternId,
+  PLAYHEAD_TRAIL,
+  type PlayheadTrail,
+  playheadFrame,
+  type TrackId,
+  UNSETTLED,
+} from '../../vocabulary';
 import { MIDI_PER_TRACK } from '../ui/tables/midi_names';
 import { feedbackDevice } from './feedback';
 import { patternToFollow } from './follow';
@@ -48,11 +55,14 @@ test('a field has moved when it differs, and all have for the first frame', () =
 });
 
 test.each([
-  ['plays', true, { confirmed: false, deadline: 10 }, 'mirror'],
-  ['plays after all', true, { confirmed: false, deadline: 1 }, 'mirror'],
-  ['stands, before Play was applied', false, { confirmed: false, deadline: 10 }, 'wait'],
-  ['stands, long after Play', false, { confirmed: false, deadline: 1 }, 'doubt'],
-  ['stands, having played', false, { confirmed: true, deadline: 1 }, 'ended'],
+  ['plays', 1, { confirmed: false, deadline: 10 }, 'mirror'],
+  ['plays after all', 1, { confirmed: false, deadline: 1 }, 'mirror'],
+  ['stands, before Play was applied', 0, { confirmed: false, deadline: 10 }, 'wait'],
+  ['stands, long after Play', 0, { confirmed: false, deadline: 1 }, 'doubt'],
+  ['stands, having played', 0, { confirmed: true, deadline: 1 }, 'ended'],
+  ['is stopped or started by another machine', UNSETTLED, { confirmed: true, deadline: 1 }, 'anew'],
+  ['is still to be started', UNSETTLED, { confirmed: false, deadline: 10 }, 'wait'],
+  ['never began', UNSETTLED, { confirmed: false, deadline: 1 }, 'doubt'],
 ] as const)('a transport that %s', (_, playing, run, verdict) => {
   expect(judgeFrame(playing, run, 5)).toBe(verdict);
 });

@@ -10,7 +10,7 @@ export function liveActions(live: LiveFile, store: ProjectStore, road: Road) {
   const incidents = new Incidents(live.opened);
   const record = (source: 'view' | 'engine', message: string, location: string, trace: string) => {
     const thread = source === 'view' ? 'page' : 'engine';
-    const activity = playheadTrail(road.frame()).playing ? 'playing' : 'stopped';
+    const activity = playheadTrail(road.frame()).playing === 1 ? 'playing' : 'stopped';
     void incidents.add({ source, kind: 'error', message, location, thread, trace, activity });
   };
   const traceOf = (error: unknown) => (error instanceof Error ? (error.stack ?? '') : '');

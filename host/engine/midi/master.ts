@@ -57,7 +57,6 @@ export class Master {
     const { road } = this;
     this.willPlay = how !== 'masterStop';
     this.edge = how === 'masterStop' ? road.send(how) : road.send(how, road.playedSong, ...known(heard));
-    road.promiseStart(this.willPlay ? this.edge : null);
     // The first pulse may have been long in coming: by then the view has given the start up.
     if (this.willPlay) this.outcomes.add('transportState', { playing: 1 });
   }
@@ -94,21 +93,20 @@ export class Master {
     if (this.playing) return;
     this.clock.pulses = 0;
     this.outcomes.add('transportState', { playing: 1 });
-    road.promiseStart(0);
+    road.awaited = true;
     if (this.moment().rig.midiReceiveClock) this.waiting = how;
     else this.lead(how, heard);
   }
 
   private stop(): void {
-    const { playing, waiting } = this;
+    const { playing, waiting, road } = this;
     this.waiting = null;
-    this.road.promiseStart(null);
-    if (playing) {
-      this.road.withholdStop(true);
-      this.lead('masterStop');
-    }
+    if (playing) this.lead('masterStop');
     // The view was told of a start that no pulse has followed.
-    if (playing || waiting) this.outcomes.add('transportState', { playing: 0 });
+    else if (!waiting) return;
+    road.awaited = false;
+    road.untold = true;
+    this.outcomes.add('transportState', { playing: 0 });
   }
 
   /** The rig is another one: a clock that is followed no more lets the project's tempi return. */

@@ -9,6 +9,7 @@ import {
   playheadFrame,
   playheadTrail,
   type TrackId,
+  UNSETTLED,
 } from '../../../vocabulary';
 import type { Departure, ToPage } from '../../../vocabulary/bridge';
 import type { MidiOut } from '../../sound/transport/notes';
@@ -392,8 +393,8 @@ describe('another machine', () => {
     const { currentSongPattern: pattern } = desk.store.project.cursor;
     desk.play([], { pattern, playing: 1 });
     desk.hear(KEYS, [0xfc]);
-    desk.play([], { pattern: null, playing: 0 });
-    expect(playheadTrail(desk.road.frame()).playing).toBe(1);
+    desk.play([], { pattern: null, playing: 0, fence: 100 });
+    expect(playheadTrail(desk.road.frame()).playing).toBe(UNSETTLED);
     expect(desk.outcomes()).toEqual([{ name: 'transportState', fields: { playing: 0 } }]);
     expect(playheadTrail(desk.road.frame()).playing).toBe(0);
   });
@@ -422,10 +423,10 @@ describe('another machine', () => {
     // The view has one piece of news, that it plays, and sees nothing of the gap.
     expect(desk.outcomes()).toEqual([{ name: 'transportState', fields: { playing: 1 } }]);
     const seen = [0, 1].map((playing) => {
-      desk.play([], { pattern, playing });
+      desk.play([], { pattern, playing, fence: 100 });
       return playheadTrail(desk.road.frame()).playing;
     });
-    expect(seen).toEqual([1, 1]);
+    expect(seen).toEqual([UNSETTLED, 1]);
   });
 
   it('picks a pattern by bank and program, and nothing where there is none', () => {

@@ -98,7 +98,7 @@ export class Midi {
 
   /** What the view has not heard of yet. From then on it may see a stop, too. */
   drain(): number[] {
-    this.road.withholdStop(false);
+    this.road.untold = false;
     return this.outcomes.drain();
   }
 

@@ -4,7 +4,7 @@
  * step. `EVENINGS=10000` plays longer, `FROM=7` begins with the seventh, and `TELL=1` tells what happened on those that fail.
  */
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { judgeFrame } from '../../../app/transport/playhead';
+import { judgeFrame, type Run } from '../../../app/transport/playhead';
 import { EditSource } from '../../../tests/fixtures/random_edits';
 import { DEVICES, type DeviceName, holdTime, Stage } from '../../../tests/fixtures/stage';
 import {
@@ -19,6 +19,8 @@ import {
 const EVENINGS = Number(process.env.EVENINGS ?? 12);
 const FROM = Number(process.env.FROM ?? 1);
 const GESTURES = 150;
+/** In which the view wants to see that a start has come, in ms. */
+const PATIENCE = 4000;
 
 /** What brings a wheel or a pedal up, and what lets it go. */
 const WHEELS = [
@@ -30,9 +32,9 @@ const WHEELS = [
 
 class Evening extends Stage {
   private readonly dice = new EditSource(this.random);
-  /** What the view believes, and whether a frame has confirmed it since. */
+  /** What the view believes, and how a frame has confirmed it since. */
   private playing = false;
-  private confirmed = false;
+  private course: Run = { confirmed: false, deadline: null };
   private readonly fingers = new Map<number, { readonly track: TrackId; readonly note: number }>();
   private readonly keys = new Set<string>();
   private readonly wheels = new Set<string>();
@@ -206,17 +208,22 @@ class Evening extends Stage {
       if (record?.name === 'transportState') this.believe((record.fields as { playing: number }).playing === 1);
     }
     if (!this.playing) return;
-    const run = { confirmed: this.confirmed, deadline: null };
-    const verdict = judgeFrame(playheadTrail(this.road.frame()).playing === 1, run, this.now);
-    if (verdict === 'mirror') this.confirmed = true;
-    if (verdict === 'ended') this.believe(false);
+    const verdict = judgeFrame(playheadTrail(this.road.frame()).playing, this.course, this.now);
+    if (verdict === 'mirror') this.course = { ...this.course, confirmed: true };
+    if (verdict === 'anew') this.expectPlaying();
+    if (verdict === 'ended' || verdict === 'doubt') this.believe(false);
+    if (verdict === 'doubt') this.say('transportStop');
   };
+
+  private expectPlaying(): void {
+    this.course = { confirmed: false, deadline: this.now + PATIENCE };
+  }
 
   private believe(playing: boolean): void {
     if (playing === this.playing) return;
     this.tell(`the view shows that it ${playing ? 'plays' : 'stands'}`);
     this.playing = playing;
-    this.confirmed = false;
+    this.expectPlaying();
     if (!playing) this.say('allNotesOff', 0, -1);
   }
 
@@ -289,8 +296,9 @@ class Evening extends Stage {
     }
     // A Start that no pulse has followed yet.
     this.play('Keys', 0xf8);
-    // A song that it led to its end at once is seen to have played for a second.
-    await this.run(1100);
+    await this.run(50);
+    // A song that it led to its end at once was never seen to play.
+    if (this.playing && !this.course.confirmed) await this.run(PATIENCE);
     const plays = () => this.player?.transport.playing ?? false;
     // An end is heard a moment before the frame that tells of it.
     if (this.playing !== plays()) await this.run(40);

@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest';
-import { playheadTrail } from '../../../vocabulary/index';
+import { playheadTrail, UNSETTLED } from '../../../vocabulary/index';
 import { changed } from './changes';
 import { apply } from './commands';
 import { Listener, project } from './fixture';
@@ -42,7 +42,7 @@ describe('the road to the audio thread', () => {
     road.stage(project({ song: [{}, {}] }), 5);
     const fence = road.send('transportSetSongPointer', 'row2');
     road.send('transportPlay', 0, true);
-    expect(trail(road)).toMatchObject({ gen: 5, fence: fence + 1, pointer: 'row2', playing: 0 });
+    expect(trail(road)).toMatchObject({ gen: 5, fence: fence + 1, pointer: 'row2', playing: UNSETTLED });
     const far = new Far();
     road.open(far);
     far.audio.run(64);
@@ -67,7 +67,7 @@ describe('the road to the audio thread', () => {
     far.audio.run(128);
     far.report(road);
     seen.push(trail(road).playing);
-    expect(seen).toEqual([0, 0, 1]);
+    expect(seen).toEqual([UNSETTLED, UNSETTLED, 1]);
   });
 
   test('a rebuilt stream plays on, knows its settings, and numbers only grow', () => {

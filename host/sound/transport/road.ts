@@ -1,7 +1,7 @@
 // The engine worker's end of the road to the audio thread. Commands and documents leave in one order, each command with the
 // next number; frames come back. While there is no audio thread, a transport without sound answers from here.
 
-import { PLAYHEAD_TRAIL_FIELDS, type Project, playheadTrail } from '../../../vocabulary/index';
+import { PLAYHEAD_TRAIL_FIELDS, type Project, playheadTrail, UNSETTLED } from '../../../vocabulary/index';
 import type { FileAudition, SampleAudition } from '../auditions';
 import { memoryIn, type Sound, type Wavetable } from '../samples';
 import { type Change, changeBetween } from './changes';
@@ -66,10 +66,8 @@ const STICKY: ReadonlySet<CommandName> = new Set<CommandName>([
   'setOutputLatency',
   'setMidiOut',
 ]);
-const EDGES: ReadonlySet<CommandName> = new Set<CommandName>(['transportPlay', 'transportStop', 'transportStopToTop']);
-
-/** For so long a frame may differ from what the audio thread says, in ms. */
-const PATIENCE = 1000;
+const STARTS: ReadonlySet<CommandName> = new Set<CommandName>(['transportPlay', 'masterStart', 'masterContinue']);
+const STOPS: ReadonlySet<CommandName> = new Set<CommandName>(['transportStop', 'transportStopToTop', 'masterStop']);
 
 const at = (field: (typeof PLAYHEAD_TRAIL_FIELDS)[number]) =>
   PLAYHEAD_TRAIL_FIELDS.indexOf(field) - PLAYHEAD_TRAIL_FIELDS.length;
@@ -102,13 +100,10 @@ export class Road {
   private readonly peaks = new Map<number, number>();
   /** Whether the last Play was for the song. */
   playedSong = false;
-  /** Until then frames say that the music runs on: the view has yet to hear that another machine has stopped it. */
-  private untoldUntil = 0;
-  /**
-   * The same of one that has started it, which the view hears first: until the audio thread shows that command applied, 0
-   * before there is one.
-   */
-  private startUnderWay: { readonly number: number; readonly until: number } | null = null;
+  /** A start is on its way, and no frame has shown the music running since. */
+  awaited = false;
+  /** Another machine has stopped the music, and the view has yet to hear of it. */
+  untold = false;
   /** Sent, and not yet seen applied. */
   private waiting: { readonly number: number; readonly command: Command }[] = [];
 
@@ -165,9 +160,10 @@ export class Road {
     const number = ++this.number;
     const [name] = command;
     if (STICKY.has(name)) this.settings.set(name, command);
-    if (EDGES.has(name)) {
+    if (STARTS.has(name) || STOPS.has(name)) {
       this.edge = number;
-      this.startUnderWay = null;
+      this.awaited = STARTS.has(name);
+      this.untold = false;
     }
     if (name === 'transportPlay') this.playedSong = Boolean(command[2]);
     if (this.far) {
@@ -180,24 +176,6 @@ export class Road {
   /** A setting as it was last sent. */
   setting(name: 'setUiSelection'): Extract<Command, readonly [typeof name, ...unknown[]]> | undefined {
     return this.settings.get(name) as Extract<Command, readonly [typeof name, ...unknown[]]> | undefined;
-  }
-
-  /** A stop that the view shall hear of before it sees it. */
-  withholdStop(withheld: boolean): void {
-    this.untoldUntil = withheld ? Date.now() + PATIENCE : 0;
-  }
-
-  /** A start that the view has heard of before it can be seen; null takes it back. */
-  promiseStart(number: number | null): void {
-    this.startUnderWay = number === null ? null : { number, until: Date.now() + PATIENCE };
-  }
-
-  private get promised(): boolean {
-    const { startUnderWay: start, last } = this;
-    if (!start || Date.now() > start.until) return false;
-    const begun = start.number > 0 && last[last.length + FENCE] >= start.number && last[last.length + PLAYING] === 1;
-    if (begun) this.startUnderWay = null;
-    return !begun;
   }
 
   setQuality(quality: number): void {
@@ -237,6 +215,7 @@ export class Road {
     if (frame[frame.length + FENCE] >= this.last[this.last.length + FENCE]) this.last = frame;
     for (const [track, peak] of peaks) this.peaks.set(track, Math.max(peak, this.peaks.get(track) ?? 0));
     const fence = frame[frame.length + FENCE];
+    if (fence >= this.edge && frame[frame.length + PLAYING] === 1) this.awaited = false;
     while (this.waiting.length > 0 && this.waiting[0].number <= fence) this.waiting.shift();
     if (recorded.length > 0) {
       this.recorded.push(...recorded);
@@ -246,13 +225,13 @@ export class Road {
     if (ended > 0) this.onFileEnd(ended);
   }
 
-  /** The newest frame. A Stop or Play on its way must not look like a transport that stopped by itself. */
+  /** The newest frame. It cannot tell whether the music runs while a Stop or Play is on its way, to the sound or to the view. */
   frame(): readonly number[] {
     if (!this.far) this.last = playheadOf(this.near);
-    const untold = this.promised || (this.untoldUntil > 0 && Date.now() < this.untoldUntil);
-    if (this.last[this.last.length + FENCE] >= this.edge && !untold) return this.last;
+    const applied = this.last[this.last.length + FENCE] >= this.edge;
+    if (applied && !this.awaited && !this.untold) return this.last;
     const frame = [...this.last];
-    frame[frame.length + PLAYING] = untold ? 1 : 0;
+    frame[frame.length + PLAYING] = UNSETTLED;
     return frame;
   }
 }
