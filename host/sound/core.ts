@@ -9,7 +9,7 @@ import { Deck } from './deck';
 import { ReverbBus } from './effects/buses';
 import { KitChain } from './effects/kit_chain';
 import { type Attachment, EVENT, EVENT_ARGS, type EventKind, EventQueue, type PatternLanes } from './events';
-import { exp } from './maths';
+import { Hold } from './hold';
 import type { KitProgram } from './program';
 import { SoundBank } from './samples';
 import { fitted, SLOT_COUNT, slotOfId } from './slots';
@@ -24,9 +24,6 @@ const QUALITY_STEPS = [64, 32, 16, 8];
 const CHAINS = 3;
 /** Voices made before the first note. */
 const VOICES = 72;
-/** Where kits that ring into each other are held together, and the time in which they are let go again. */
-const CEILING = 0.97;
-const LET_GO_SECONDS = 0.05;
 
 export class SoundCore {
   readonly sounds = new SoundBank();
@@ -36,9 +33,8 @@ export class SoundCore {
   private readonly cutter = new Cutter(() => this.renderBlock());
   private blockFrame = 0;
   private bypass = false;
-  /** What is left of the sum of all kits while it is held. */
-  private held = 1;
-  private readonly letGo: number;
+  /** Over kits that ring into each other. */
+  private readonly hold: Hold;
   /** Half of the next spare chain. */
   private reverb: ReverbBus | null = null;
 
@@ -59,7 +55,7 @@ export class SoundCore {
       patient: false,
       keys: new Set(),
     };
-    this.letGo = 1 - exp(-1 / (LET_GO_SECONDS * rate));
+    this.hold = new Hold(rate);
     this.setQuality(quality);
   }
 
@@ -222,7 +218,7 @@ export class SoundCore {
   }
 
   private renderBlock(): void {
-    const { decks, queue } = this;
+    const { decks, queue, hold } = this;
     const { left, right } = this.cutter;
     if (this.blockFrame % (16 * BLOCK) === 0) this.stockUp();
     if (this.blockFrame % (4 * BLOCK) === 0) this.weigh();
@@ -233,38 +229,10 @@ export class SoundCore {
       this.act(event, Math.max(0, Math.floor(queue.frames[event]) - this.blockFrame));
       queue.attachments[event] = null;
     }
-    left.fill(0);
-    right.fill(0);
-    let sounding = 0;
-    for (const deck of decks) {
-      if (!deck.finish()) continue;
-      sounding++;
-      const { outLeft, outRight } = deck;
-      for (let n = 0; n < BLOCK; n++) {
-        left[n] += outLeft[n];
-        right[n] += outRight[n];
-      }
-    }
-    if ((sounding > 1 || this.held < 1) && !this.bypass) this.hold(left, right);
+    hold.begin();
+    for (const deck of decks) if (deck.finish()) hold.add(deck.outLeft, deck.outRight);
+    hold.end(left, right, !this.bypass);
     this.blockFrame = end;
-  }
-
-  /** Each kit keeps below full scale by itself. Where two meet they do so together, and one alone is as it was. */
-  private hold(left: Float32Array, right: Float32Array): void {
-    const { decks, letGo } = this;
-    let { held } = this;
-    for (let n = 0; n < BLOCK; n++) {
-      let most = CEILING;
-      for (let k = 0; k < decks.length; k++) {
-        most = Math.max(most, Math.abs(decks[k].outLeft[n]), Math.abs(decks[k].outRight[n]));
-      }
-      const loud = Math.max(Math.abs(left[n]), Math.abs(right[n]));
-      held += letGo * (1 - held);
-      if (held * loud > most) held = most / loud;
-      left[n] *= held;
-      right[n] *= held;
-    }
-    this.held = held > 1 - 1e-5 ? 1 : held;
   }
 
   private act(event: number, at: number): void {

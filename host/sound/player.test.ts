@@ -2,6 +2,7 @@ import { describe, expect, test } from 'vitest';
 import { CTRL_PARAM_BASES, type Project } from '../../vocabulary/index';
 import { env } from './fixture';
 import { Player, RENDER_QUALITY, RENDER_SEED } from './player';
+import { makeSound } from './samples';
 import { cells, note, project, step } from './transport/fixture';
 import { trailOf } from './transport/playhead';
 
@@ -82,16 +83,23 @@ describe('renders', () => {
   });
 });
 
+const hot = { padType: 'poly', osc1Type: 'square', osc1FixedPitch: false, voiceSustain: 1, gain: 1 };
+
+/** All kits driven into their limiters. */
+function limited(document: Project): Project {
+  const fxParams = { insertType: 'none', limiterOn: 1, limiterInGain: 4, limiterCeiling: 0 };
+  return {
+    ...document,
+    kits: Object.fromEntries(Object.entries(document.kits).map(([id, kit]) => [id, { ...kit, fxParams }])),
+  };
+}
+
 test('two kits that ring into each other stay below full scale, and the second is soon as it is alone', () => {
-  const hot = { padType: 'poly', osc1Type: 'square', osc1FixedPitch: false, voiceSustain: 1, gain: 1 };
   const sung = (first: number) => {
     const held = { cells: cells(16, { 0: step([note(45, { length: 16 })]) }) };
     const kits = { kit1: { pad1: { ...hot, gain: first, voiceRelease: 0.3 } }, kit2: { pad2: hot } };
     const patterns = [{ tracks: { pad1: held } }, { kitId: 'kit2', tracks: { pad2: held } }] as const;
-    const document = project({ kits, patterns, song: [{}, { pattern: 'pat2' }] });
-    const fxParams = { insertType: 'none', limiterOn: 1, limiterInGain: 4, limiterCeiling: 0 };
-    const limited = Object.entries(document.kits).map(([id, kit]) => [id, { ...kit, fxParams }]);
-    return render({ ...document, kits: Object.fromEntries(limited) }, 4096).subarray(0, 4 * RATE);
+    return render(limited(project({ kits, patterns, song: [{}, { pattern: 'pat2' }] })), 4096).subarray(0, 4 * RATE);
   };
   const both = sung(1);
   expect(loudest(both.subarray(0, 2 * RATE))).toBeGreaterThan(0.9);
@@ -254,6 +262,27 @@ describe('live', () => {
       player.dropWaiting();
       expect(loudest(rendered(player, RATE / 10, 128)) > 1e-3).toBe(held);
     }
+  });
+
+  test('what is tried out passes as it is, and over loud music stays below full scale with it', () => {
+    const tone = Float32Array.from({ length: RATE / 2 }, (_, n) => Math.sin(n / 100));
+    const heard = (music: boolean) => {
+      const player = new Player(RATE, 1, 2);
+      player.stage(limited(project({ kits: { kit1: { pad1: hot } } })), 1);
+      if (music) player.command(1, ['trigger', -1, 'pad1', 0, -1, 1, 45, false, -1, '', -1]);
+      rendered(player, 4800, 128);
+      player.take({ kind: 'playFile', file: { token: 1, sound: makeSound([tone], RATE), table: null } });
+      return rendered(player, RATE / 4, 128);
+    };
+    expect(
+      loudest(
+        heard(false)
+          .subarray(0, RATE / 4)
+          .map((x, n) => x - tone[n]),
+      ),
+    ).toBe(0);
+    expect(loudest(heard(true))).toBeGreaterThan(0.9);
+    expect(loudest(heard(true))).toBeLessThanOrEqual(1);
   });
 
   test("the output's meter hears the metronome", () => {

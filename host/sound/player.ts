@@ -18,6 +18,7 @@ import { Controllers } from './controllers';
 import { SoundCore } from './core';
 import { Cutter } from './cutter';
 import { EVENT } from './events';
+import { Hold } from './hold';
 import { compileKit, stepKeys } from './program';
 import { Ahead } from './transport/ahead';
 import { changed } from './transport/changes';
@@ -37,6 +38,9 @@ const METER_SECONDS = 0.5;
 
 const NOTHING_LEAVES: MidiOut[] = [];
 
+const otherLeft = new Float32Array(BLOCK);
+const otherRight = new Float32Array(BLOCK);
+
 interface Staged {
   readonly branch: KitBranch;
   readonly tuning: number;
@@ -47,6 +51,7 @@ export class Player {
   readonly core: SoundCore;
   readonly transport: Transport;
   private readonly auditions: Auditions;
+  private readonly hold: Hold;
   /** Of what is armed for a render. */
   passes: readonly Pass[] = [];
   private document: Project | null = null;
@@ -79,6 +84,7 @@ export class Player {
     this.core = new SoundCore(rate, seed, quality);
     this.transport = new Transport(rate, this.core, seed);
     this.auditions = new Auditions(rate, this.core.sounds);
+    this.hold = new Hold(rate);
   }
 
   /** Speaks to outside instruments from now on. */
@@ -169,11 +175,28 @@ export class Player {
     transport.advance(BLOCK);
     core.render(left, right, BLOCK);
     if (this.outside) this.controllers?.run(this.outside.leaving);
-    transport.metronome.render(left, right, at, BLOCK);
-    if (!this.auditions.silent) this.auditions.render(left, right, transport.metronome.tuning);
+    this.addOthers(at);
     if (this.meters.size > 0) this.watch();
     if (transport.moves !== this.moves) this.stageKits(false);
     if (transport.now >= this.tidyAt) this.tidy();
+  }
+
+  /** Clicks and auditions sound beside the kits, which may be as loud as they can be already. */
+  private addOthers(at: number): void {
+    const { auditions, hold, cutter } = this;
+    const { metronome } = this.transport;
+    if (auditions.silent && metronome.isSilent(at + BLOCK) && hold.open) return;
+    hold.begin();
+    hold.add(cutter.left, cutter.right);
+    otherLeft.fill(0);
+    otherRight.fill(0);
+    metronome.render(otherLeft, otherRight, at, BLOCK);
+    hold.add(otherLeft, otherRight);
+    otherLeft.fill(0);
+    otherRight.fill(0);
+    auditions.render(otherLeft, otherRight, metronome.tuning);
+    hold.add(otherLeft, otherRight);
+    hold.end(cutter.left, cutter.right, true);
   }
 
   private watch(): void {

@@ -26,9 +26,14 @@ export class Metronome {
     this.frame = Number.POSITIVE_INFINITY;
   }
 
+  /** Whether no click sounds before a frame. */
+  isSilent(until: number): boolean {
+    return this.frame >= until;
+  }
+
   /** Adds the click to a block that begins on `at`. */
   render(left: Float32Array, right: Float32Array, at: number, frames: number): void {
-    if (this.frame >= at + frames) return;
+    if (this.isSilent(at + frames)) return;
     const length = SECONDS * this.rate;
     for (let i = Math.max(0, this.frame - at); i < frames; i++) {
       const age = at + i - this.frame;
