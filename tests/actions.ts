@@ -3,6 +3,7 @@
  * in an open page. Ids name items that need not exist: a gone item is answered too.
  */
 import type { Page } from 'playwright-core';
+import type { CallName } from '../vocabulary';
 
 type Shape = (answer: unknown) => boolean;
 
@@ -69,7 +70,7 @@ const saved = done({ bytes: int, lost: array });
 const status = is(0, 1, 2, 3);
 const view = inJson(either(nothing, record({ gen: int })));
 
-export const ACTIONS: Readonly<Record<string, ActionCase>> = {
+export const ACTIONS: Readonly<Record<CallName, ActionCase>> = {
   configure: hears(is(true), { perfMode: 'lowLatency', sharing: 'shared', bufMult: 0, srHint: 0 }),
   init: hears(is(true)),
   shutdown: fire(),
@@ -258,7 +259,7 @@ function openDescriptor(page: Page, write: boolean): Promise<number> {
 }
 
 /** Calls the action through the facade of an open page. Rejects when it fails or stays unanswered for `patience` ms. */
-export async function callAction(page: Page, action: string, patience = 10_000): Promise<unknown> {
+export async function callAction(page: Page, action: CallName, patience = 10_000): Promise<unknown> {
   const { args, mode, by } = ACTIONS[action];
   const given = await withDescriptors(args, (write) => openDescriptor(page, write));
   return page.evaluate(

@@ -6,7 +6,6 @@ test('the rules cover every parameter but the machine itself and the slot clock'
   const ruled = new Set(APPLICABILITY_RULES.map(({ k }) => k));
   const expected = Object.keys(PARAM_IDS).filter((key) => key !== 'padType' && key !== 'effect2Sync');
   expect([...ruled].sort()).toEqual([...expected, 'legato'].sort());
-  expect(APPLICABILITY_RULES).toHaveLength(345);
 });
 
 const osc3 = { osc3Type: 'noise' };

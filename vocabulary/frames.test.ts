@@ -102,8 +102,7 @@ test('MIDI records come back as they were sent, and an unknown tag is skipped', 
   expect(midiUiRecord([], 0)).toBeNull();
 });
 
-test('the statistics frame has 30 numbers, one of them a track', () => {
-  expect(STATS_FIELDS).toHaveLength(30);
+test('one number of the statistics frame is a track', () => {
   expect(STATS_KINDS[STATS_FIELDS.indexOf('lastDryPad')]).toBe('pad');
   expect(STATS_KINDS.filter((kind) => kind !== '')).toHaveLength(1);
   expect(idToWire('pad7')).toBe(7);

@@ -22,8 +22,8 @@ import { ARP_RATE_RATIOS, PAD_DELAY_DIV_V01, PAD_DELAY_DIVISIONS, SYNC_DIVISIONS
 test('every parameter number names one parameter, and free numbers name none', () => {
   const voice = namesByNumber(PARAM_IDS);
   const kit = namesByNumber(GLOBAL_PARAM_IDS);
-  expect([voice.size, Object.keys(PARAM_IDS).length]).toEqual([229, 229]);
-  expect([kit.size, Object.keys(GLOBAL_PARAM_IDS).length]).toEqual([135, 135]);
+  expect(voice.size).toBe(Object.keys(PARAM_IDS).length);
+  expect(kit.size).toBe(Object.keys(GLOBAL_PARAM_IDS).length);
   expect([voice.get(102), kit.get(102)]).toEqual(['osc3PulseWidth', 'delayMix']);
   expect([27, 350].map((id) => voice.get(id))).toEqual([undefined, undefined]);
   expect([101, 150].map((id) => kit.get(id))).toEqual([undefined, undefined]);

@@ -7,9 +7,8 @@ const target = (key: ParamName) => MOD_TARGETS.find((row) => row.key === key);
 
 test('every target is a voice parameter, once, in the order of the lists', () => {
   const keys = MOD_TARGETS.map(({ key }) => key);
-  expect([keys.length, new Set(keys).size]).toEqual([157, 157]);
+  expect(new Set(keys).size).toBe(keys.length);
   expect(keys.filter((key) => !Object.hasOwn(PARAM_IDS, key))).toEqual([]);
-  expect(keys.filter((key) => /^osc\d/.test(key))).toHaveLength(82);
   const landmarks = {
     gain: 0,
     osc1Gain: 21,

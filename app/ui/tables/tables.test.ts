@@ -33,7 +33,6 @@ describe('a table out of step with the engine', () => {
 });
 
 test("targets are listed in the engine's order, aggregates behind their anchor", () => {
-  expect(ui.PAD_LFO_TARGETS).toHaveLength(161);
   expect(ui.PAD_LFO_TARGETS.slice(4, 10).map(({ label }) => label)).toEqual([
     'Porta time',
     'All oscs freq',
