@@ -13,6 +13,8 @@ import type { ArpSettings, ArpValueName, Lens } from './track';
 const PARTS = 48;
 /** Frames by which two moments may differ and still be the same one. */
 const NEAR = 0.25;
+/** The same in ticks: steps lie on ticks and on quarters of them, and must land on one side for good. */
+const EXACT = 1e-6;
 /** The least time between two hits: quicker ones would be a tone, and a cell may be as short as a thousandth of a frame. */
 const LEAST_SECONDS = 0.001;
 const ROOM = 64;
@@ -197,9 +199,9 @@ export class Arpeggiator {
     const { steps, swing, cellBeats } = this.score!;
     this.at = frameOf(frame);
     const parts = this.rateParts();
-    const at = cellPlace(this.clock!.beatAt(frame) / cellBeats, steps, swing) * PARTS;
-    const tick = Math.floor(at / parts + 1e-6);
-    const late = at - tick * parts < parts / 4;
+    const at = (cellPlace(this.clock!.beatAt(frame) / cellBeats, steps, swing) * PARTS) / parts;
+    const tick = Math.floor(at + EXACT);
+    const late = at - tick < 0.25 - EXACT;
     this.part = (late ? tick : tick + 1) * parts;
     this.joined = frame;
     this.next = Math.max(frame, this.partFrame(this.part));

@@ -2,7 +2,7 @@ import { describe, expect, test } from 'vitest';
 import type { ParamMap } from '../../../vocabulary/index';
 import { EVENT, NOTE_FLAG } from '../events';
 import { apply, type Command } from './commands';
-import { CELL, cells, Listener, note, type ProjectSpec, project, step } from './fixture';
+import { CELL, cells, Listener, note, type ProjectSpec, project, RATE, step } from './fixture';
 
 const press = (pitch: number, track = 'pad1' as const): Command => [
   'trigger',
@@ -154,6 +154,16 @@ describe('the arpeggiator', () => {
       .run(8 * CELL)
       .map(([frame]) => frame);
     expect(frames).toEqual(Array.from({ length: 12 }, (_, tick) => tick * 4000));
+  });
+
+  test.each([81, 86, 120])('a step a quarter of a tick behind one waits for the next in every loop at %i', (bpm) => {
+    const tracks = { pad1: { cells: cells(16, { 1: step([note(60, { length: 8 })]) }) } };
+    const kits = { kit1: { pad1: { padType: 'poly', arpEnabled: true, arpRate: 0 } } };
+    const listener = new Listener(project({ kits, patterns: [{ bpm, tracks }] }));
+    listener.transport.play(false);
+    const cell = (RATE * 15) / bpm;
+    const played = listener.run(16 * 16 * cell - 64).map(([frame]) => Math.round(frame / cell) % 16);
+    expect(played).toEqual(Array.from({ length: 16 }, () => [4, 8]).flat());
   });
 
   test('hold runs on after the notes until the next one', () => {
