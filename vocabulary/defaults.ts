@@ -359,7 +359,10 @@ export const ENV_DEF_DEFAULTS = frozen({
   velocity: 0,
 });
 
-/** What picking an effect type writes into its slot, by the suffix of the slot's keys: exactly the knobs the type has. */
+/**
+ * What an effect plays whose knobs were never stored, by the suffix of its slot's keys: exactly the knobs the type has.
+ * Picking a type writes the same, but for `FX_PICKED`.
+ */
 export const FX_TYPE_DEFAULTS = frozen<Readonly<Record<string, Readonly<Record<string, number>>>>>({
   overdrive: { Mix: 1, Tone: 0.5, Param1: 0.3, Param2: 0.5, Param3: 0.5, Param4: 0.5, Param5: 0.5 },
   distortion: { Mix: 1, Tone: 0.5, Param1: 0.25, Param2: 0.5, Param3: 0.5, Param4: 0.5, Param5: 0.5 },
@@ -373,6 +376,9 @@ export const FX_TYPE_DEFAULTS = frozen<Readonly<Record<string, Readonly<Record<s
   bitcrusher: { Mix: 1, Param1: 0.25 },
   srreducer: { Mix: 1, Param1: 0.1 },
 });
+
+/** What rings on is picked so softly that the track itself stays as loud as it was. */
+export const FX_PICKED = frozen<typeof FX_TYPE_DEFAULTS>({ delay: { Mix: 0.1 }, reverb: { Mix: 0.1 } });
 
 /** The knobs each effect type has, as suffixes of its slot's keys. */
 export const FX_SLOT_USAGE: Readonly<Record<string, readonly string[]>> = frozen(

@@ -24,6 +24,7 @@ test.each([
   [{ padType: '' }, 0, 'padType', ''],
   [{ effect2Type: 'chorus' }, 0, 'effect2Mix', 0.3],
   [{ effect2Type: 'chorus' }, 0, 'effect2Tone', 0.5],
+  [{ effect2Type: 'reverb' }, 0, 'effect2Mix', 0.25],
   [{ effect2Type: 'delay' }, 0, 'effectParam1', 0.5],
   [{ effectType: 'delay' }, 0, 'effect2Param1', 0.5],
   [{ effectType: 'constructor' }, 0, 'effectMix', 0.5],
