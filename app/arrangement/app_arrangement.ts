@@ -24,7 +24,7 @@ export class AppArrangement {
     this._pushUndo();
     if (!this._emitPatternEdit('clearPattern', pattern, {})) return;
     // The pattern's own panel stays, since that is where the clear was asked for.
-    if (pattern === this._viewPattern) this.selectedStep = -1;
+    if (pattern === this._viewPattern) this._letGoOfStep();
     this._afterClear();
   }
 

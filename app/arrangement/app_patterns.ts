@@ -81,7 +81,8 @@ export class AppPatterns {
     this._refreshFromStore(() => {
       const { currentSongPattern } = this._snapMeta();
       if (!currentSongPattern || before?.has(currentSongPattern)) return;
-      this._adoptSlotFromMeta();
+      // Whoever adds a pattern goes on at the same cell.
+      this._adoptSlotFromMeta({ withStep: true });
       if (this._canPlayNext(currentSongPattern)) this.engine.transportQueuePattern(currentSongPattern);
       then(currentSongPattern);
     });

@@ -87,7 +87,7 @@ export class AppProjects {
     this._exitEnvEdit();
     this._exitAutomationEdit();
     this._exitSampleEdit();
-    this.selectedStep = -1;
+    this._letGoOfStep();
     this._refreshFromStore(() => {
       this._adoptSlotFromMeta();
       // The first pull brought the old pattern's cells.

@@ -1,7 +1,7 @@
 // What the view holds on to (the shown pattern, the selected track and step, held keys, open editors) is held by id.
 // A place lives for one synchronous stretch of code; each landing checks that what is held still exists.
 
-import type { IdKind, KitId, PatternId, RowId, TrackId } from '../../vocabulary';
+import type { IdKind, KitId, Pad, PatternId, RowId, TrackId } from '../../vocabulary';
 import { installMixin, type PelmatraApp } from '../shell/app';
 import { checkIdKind, type IdList, isNoId, ownerListError, placeOf, StaleIdError } from './ids';
 
@@ -97,9 +97,19 @@ export class AppHeldIds {
   }
 
   /** Shows a pattern, or lets go of it with null. The caller points the pattern's views at it. */
-  _holdViewPattern(this: PelmatraApp, id: PatternId | null): void {
+  _holdViewPattern(this: PelmatraApp, id: PatternId | null, { withStep = false } = {}): void {
+    if (id !== this._viewPattern && !withStep) this._letGoOfStep();
     this._viewPattern = id;
     this._revalidateHeldIds();
+  }
+
+  /** The track or the pattern gives way to another one, where nobody chose a cell: the next key would write into it. */
+  _letGoOfStep(this: PelmatraApp): void {
+    if (this.selectedStep < 0) return;
+    this.selectedStep = -1;
+    if (this.sidebarMode !== 'step') return;
+    this.sidebarMode = 'pad';
+    this._scheduleUnaskedSidebarRender();
   }
 
   /** A deleted or replaced pattern gives way to the document's own choice, else to the first. */
@@ -107,20 +117,32 @@ export class AppHeldIds {
     const { slots, currentSongPattern } = this._snapMeta();
     const holds = (pattern: PatternId | null) => pattern !== null && placeOf(pattern, slots) !== null;
     if (slots.length === 0 || holds(this._viewPattern)) return;
+    this._letGoOfStep();
     this._viewPattern = holds(currentSongPattern) ? currentSongPattern : slots[0].id;
   }
 
-  /** A selected track that left the viewed kit hands over to the one now in its place. */
+  /** Null while the shown pattern's own kit is under way: another kit that stands in for it says nothing of its tracks. */
+  _viewedKitPads(this: PelmatraApp): readonly Pad[] | null {
+    const kitId = this._snapMeta().slots[this.currentSongPattern]?.kitId;
+    return this.kits.find(({ id }) => id === kitId)?.pads ?? null;
+  }
+
+  /**
+   * A selected track that left the viewed kit hands over to the one now in its place. After a kit without tracks the one
+   * from before is selected again, or the keys would be silent.
+   */
   _revalidateHeldTracks(this: PelmatraApp): void {
-    const pads = this._snapCurrentKit()?.pads;
-    if (!pads || this._selTrack === null) return;
-    const place = placeOf(this._selTrack, pads);
-    if (place !== null) {
-      this._selTrackAt = place;
-      return;
-    }
-    this._selTrackAt = Math.min(Math.max(this._selTrackAt, 0), pads.length - 1);
+    const pads = this._viewedKitPads();
+    const before = this._selTrack;
+    // The first selection of all comes with the panel that the app opens on.
+    if (!pads || (before === null && (pads.length === 0 || this._bootSidebarPending))) return;
+    const held = before ?? this._selTrackLeft;
+    const place = held && placeOf(held, pads);
+    this._selTrackAt = place ?? Math.min(Math.max(this._selTrackAt, 0), pads.length - 1);
     this._selTrack = pads[this._selTrackAt]?.id ?? null;
+    if (this._selTrack === before) return;
+    if (this._selTrack === null) this._selTrackLeft = before;
+    this._letGoOfStep();
     this._graphFollowTrack();
   }
 

@@ -278,13 +278,13 @@ export class AppStore {
   }
 
   /** The document's current pattern becomes the shown one. Only inside a refresh: earlier it is the old document's. */
-  _adoptSlotFromMeta(this: PelmatraApp): boolean {
+  _adoptSlotFromMeta(this: PelmatraApp, { withStep = false } = {}): boolean {
     const { slots, currentSongPattern } = this._snapMeta();
     if (slots.length === 0) return false;
     const held = [currentSongPattern, this._viewPattern].find((id) => id !== null && placeOf(id, slots) !== null);
     const choice = held ?? slots[0].id;
     if (choice === this._viewPattern && this._slotViewNames?.[0] === this._patternView('steps', choice)) return false;
-    this._holdViewPattern(choice);
+    this._holdViewPattern(choice, { withStep });
     this._registerCurrentSlotViews();
     return true;
   }

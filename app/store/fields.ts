@@ -47,6 +47,8 @@ export interface StoreFields {
   _slotViewNames: readonly [PatternViewName<'steps'> | null, PatternViewName<'automation'> | null] | null;
   _selTrack: TrackId | null;
   _selTrackAt: number;
+  /** The last one selected before a kit without tracks was shown. */
+  _selTrackLeft: TrackId | null;
   _selectedStepVal: number;
 
   _storeListenerRegistered: boolean;
@@ -94,6 +96,7 @@ export function storeFields(): StoreFields {
     _slotViewNames: null,
     _selTrack: null,
     _selTrackAt: -1,
+    _selTrackLeft: null,
     _selectedStepVal: -1,
     _storeListenerRegistered: false,
     _reconcilePending: false,

@@ -3,12 +3,15 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { ProjectStore } from '../../host/engine/store/store';
 import { documentText } from '../../host/engine/store/texts';
 import { chance, EditSource, OPS } from '../../tests/fixtures/random_edits';
-import type { EditName, Edits, TrackId } from '../../vocabulary';
+import type { EditName, Edits, PatternId, TrackId } from '../../vocabulary';
 import { PelmatraApp } from '../shell/app';
 import { viewFields } from '../shell/fields';
+import '../arrangement/app_kit_switch';
+import '../arrangement/app_kits';
 import '../arrangement/app_pattern_nav';
 import '../arrangement/app_patterns';
 import '../grid/app_grid_gestures';
+import '../grid/app_grid_tracks';
 import '../grid/app_keyboard';
 import '../grid/app_step_edits';
 import './app_composed';
@@ -195,6 +198,42 @@ test('a knob that was only touched, another pattern and another octave cost no r
   }
 });
 
+test('after a look at a kit without tracks the keys play the same track again, and no cell is selected', () => {
+  const [, second] = [addTrack(), addTrack()];
+  view._bootSidebarPending = false;
+  view._holdSelectedTrack(second);
+  view._selectTappedStep(second, 3, null);
+  view._pushUndo();
+  view._addPattern({ kit: 'new' });
+  settle();
+  expect([view._selTrack, view.selectedStep]).toEqual([null, -1]);
+  view._undo();
+  settle();
+  expect([view._selTrack, view.selectedPad, view.selectedStep]).toEqual([second, 1, -1]);
+});
+
+/** Tells of a selection that nobody made: the next key would write there, or be silent. */
+function watchSelection(): () => string[] {
+  const shown = new Set<PatternId | null>();
+  let chosen: unknown[] = [];
+  let away = new Set(shown);
+  view._bootSidebarPending = false;
+  const take = view._takeStep;
+  view._takeStep = (...cell) => {
+    take.apply(view, cell);
+    chosen = cell;
+    away = new Set([...shown].filter((pattern) => pattern !== view._viewPattern));
+  };
+  return () => {
+    const { _viewPattern: pattern, _selTrack: track, selectedStep: step } = view;
+    shown.add(pattern);
+    // Only a pattern that was added since may have taken the cell along.
+    const strange = step >= 0 && (`${chosen}` !== `${[track, step]}` || away.has(pattern));
+    const silent = track === null && view._viewedKitPads()?.length;
+    return [strange ? `${pattern} ${track} ${step}, chosen ${chosen}` : [], silent ? 'no track' : []].flat();
+  };
+}
+
 const GESTURES = Number(process.env.UNDO_GESTURES ?? 300);
 
 test(`${GESTURES} gestures by chance: undo and redo pass the same documents, and every step changes one`, {
@@ -253,11 +292,26 @@ test(`${GESTURES} gestures by chance: undo and redo pass the same documents, and
       if (pad) view._applyStepCreate(pad, source.whole(0, 7), source.whole(1, 2));
     },
     () => view[source.one(['_undo', '_redo'] as const)](),
+    () => {
+      view._pushUndo();
+      view._addPattern(source.one([{ cloneFrom: view._viewPattern ?? undefined }, { kit: 'new' as const }, {}]));
+    },
+    () => {
+      view._pushUndo();
+      if (random() < 0.5) view._deletePattern(source.one(view._snapMeta().slots).id);
+    },
+    () => view._applySlotKitSwitch(view._viewPattern!, view._curSlot, source.one(view.kits).id),
   ];
+  const wrong = watchSelection();
   for (let gesture = 1; gesture <= GESTURES; gesture++) {
     source.one(gestures)();
-    for (let calls = source.whole(0, 12); calls > 0; calls--) engine.work();
+    const met = wrong();
+    for (let calls = source.whole(0, 12); calls > 0; calls--) {
+      engine.work();
+      met.push(...wrong());
+    }
     if (random() < 0.5) for (const run of frames.splice(0)) run();
+    expect([...met, ...wrong()], `gesture ${gesture}`).toEqual([]);
     if (gesture % 10) continue;
 
     settle();
