@@ -1,5 +1,6 @@
 /** Several fingers on one page, over the browser's devtools protocol: playwright's own touchscreen can only tap. */
 import type { Locator, Page } from 'playwright-core';
+import { aim } from './aim';
 
 export interface Fingers {
   /** Finger `id` lands; others may be down already. */
@@ -17,21 +18,13 @@ export interface Fingers {
 }
 
 const LONG_ENOUGH_MS = 480;
-/** Nobody aims at something else in less time, and the page takes such a tap for the second one of a double tap. */
-const AIM_MS = 320;
-const SAME_PLACE_PX = 30;
 
-/** The middle of an element, scrolled into view. Looks again when the panel around it was redrawn in between. */
-export async function middleOf(target: Locator, looks = 5): Promise<{ x: number; y: number }> {
-  try {
-    await target.scrollIntoViewIfNeeded();
-    const box = await target.boundingBox();
-    if (!box) throw new Error(`nothing on screen for ${target}`);
-    return { x: box.x + box.width / 2, y: box.y + box.height / 2 };
-  } catch (fault) {
-    if (looks <= 1 || !String(fault).includes('not attached')) throw fault;
-    return middleOf(target, looks - 1);
-  }
+/** The middle of an element, once a hand has aimed at it. */
+export async function middleOf(target: Locator): Promise<{ x: number; y: number }> {
+  await aim(target);
+  const box = await target.boundingBox();
+  if (!box) throw new Error(`nothing on screen for ${target}`);
+  return { x: box.x + box.width / 2, y: box.y + box.height / 2 };
 }
 
 /** The page needs a context with `hasTouch`. */
@@ -61,19 +54,10 @@ export async function touch(page: Page): Promise<Fingers> {
     fingers.delete(id);
     await send('touchEnd', [finger]);
   };
-  const taps: { readonly what: string; readonly x: number; readonly y: number; readonly at: number }[] = [];
   const tap: Fingers['tap'] = async (target, id = 1) => {
-    const what = String(target);
-    let { x, y } = await middleOf(target);
-    const last = taps.findLast((one) => what !== one.what && Math.hypot(x - one.x, y - one.y) < SAME_PLACE_PX);
-    const left = (last?.at ?? 0) + AIM_MS - Date.now();
-    if (left > 0) {
-      await page.waitForTimeout(left);
-      ({ x, y } = await middleOf(target));
-    }
+    const { x, y } = await middleOf(target);
     await down(id, x, y);
     await up(id);
-    taps.push({ what, x, y, at: Date.now() });
   };
   const dragFrom = async (x: number, y: number, dx: number, dy: number, steps: number) => {
     await move(1, x + dx, y + dy, steps);

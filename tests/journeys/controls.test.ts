@@ -150,13 +150,7 @@ test('a second finger presses buttons while the first holds, unless they are dis
 
 test.each([
   ['whose long press opened a dialog', 'pointerdown', () => fingers.longPress(page.locator('#bench'))],
-  [
-    'that taps twice on what opens a dialog',
-    'click',
-    async () => {
-      for (let tap = 0; tap < 2; tap++) await fingers.tap(page.locator('body'));
-    },
-  ],
+  ['that taps twice on what opens a dialog', 'click', () => fingers.doubleTap(page.locator('body'))],
 ] as const)('the finger %s presses nothing in it', async (_, opener, play) => {
   await page.evaluate((name) => {
     const ask = async () => {

@@ -1,6 +1,6 @@
 /** Music and notes that leave as files: listened to, written, cancelled, and met again under the same name. */
 import type { Page } from 'playwright-core';
-import { expect, inject, test } from 'vitest';
+import { expect, test } from 'vitest';
 import type { PelmatraApp } from '../../app/shell/app';
 import { openGrid } from '../grid';
 
@@ -149,6 +149,17 @@ test('stems of two kits stand side by side, and a folder that is there is asked 
   expect(errors).toEqual([]);
 });
 
+/** To a worker the disk is full once so many more bytes of files have been written. */
+function fillDisk(room: number) {
+  const { put } = IDBObjectStore.prototype;
+  let left = room;
+  IDBObjectStore.prototype.put = function (value, key) {
+    if (this.name === 'chunks') left -= value.size ?? value.byteLength;
+    if (left < 0) throw new DOMException('No room is left.', 'QuotaExceededError');
+    return put.call(this, value, key);
+  };
+}
+
 test('a cancel and a full disk leave the earlier file as it was', async () => {
   const { page } = await openMusic(2000);
   const earlier = await page.evaluate(async () => {
@@ -175,9 +186,8 @@ test('a cancel and a full disk leave the earlier file as it was', async () => {
   await over(page);
   expect([await files(page), await page.locator('.knob-dialog-overlay').count()]).toEqual([earlier, 0]);
 
+  await Promise.all(page.workers().map((worker) => worker.evaluate(fillDisk, 50_000_000)));
   await withoutTail();
-  const session = await page.context().newCDPSession(page);
-  await session.send('Storage.overrideQuotaForOrigin', { origin: inject('origin'), quotaSize: 1 });
   await page.waitForSelector('.knob-dialog-title:text-is("Song export failed")', { timeout: 45_000 });
   expect(await page.locator('.knob-dialog-msg').last().textContent()).toBe('Render failed (code 1)');
   expect(await files(page)).toEqual(earlier);

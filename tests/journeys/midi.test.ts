@@ -37,8 +37,9 @@ async function openDesk(size: 'phone' | 'landscape' = 'landscape') {
 }
 
 const play = (page: Page, ...messages: number[][]) => page.evaluate((list) => desk.play('Keys', ...list), messages);
-/** What has been sent since the last question, without the clock unless it is asked for. */
-const sent = (page: Page) => page.evaluate(() => desk.sent.splice(0).map(({ bytes }) => bytes));
+/** All that has been sent since `forget`. */
+const sent = (page: Page) => page.evaluate(() => desk.sent.map(({ bytes }) => bytes));
+const forget = (page: Page) => page.evaluate(() => void desk.sent.splice(0));
 const send = (page: Page, op: string, fields: object) =>
   page.evaluate(
     async ([op, fields]) => {
@@ -85,7 +86,7 @@ test('a refusal is taken once, and asked about again only when somebody looks fo
 
 test('a key sounds, plays an instrument at once, and is written where it was played', async () => {
   const { page, synth } = await openDesk();
-  await sent(page);
+  await forget(page);
   await play(page, [0x91, 60, 100], [0x81, 60, 0]);
   await expect
     .poll(() => sent(page))
@@ -180,7 +181,7 @@ test('an instrument has its patch before its first note, its clock, and silence 
   for (const step of [0, 4, 8, 12]) {
     await send(page, 'createStep', { slot, pad: outside, step, span: 1, velocity: 1 });
   }
-  await sent(page);
+  await forget(page);
   await page.tap('#play-btn');
   await page.waitForFunction(() => desk.sent.filter(({ bytes }) => bytes[0] === 0x94).length >= 4);
   await page.tap('#stop-btn');
