@@ -82,8 +82,11 @@ const stages = { attack: 0.02, decay: 0.2, sustain: 0.9, release: 1 };
 /** What is tried in turn: a value at one end of its range moves only away from it, and a choice may need a small push. */
 function driversOf(kind: Kind, target: string): { op: string; fields: object }[] {
   if (kind === 'lane') {
-    const points = [0, 0.2, 0.5, 0.7].map((t, i) => ({ t, v: i % 2, b: 0 }));
-    return [{ op: 'addLane', fields: { lane: { target, stepCount: 16, lengthBeats: 4, snapToSteps: false, points } } }];
+    // The same values at other times: some give the rhythm that plays anyway.
+    return [0.5, 0.35].map((turn) => {
+      const points = [0, 0.2, turn, 0.7].map((t, i) => ({ t, v: i % 2, b: 0 }));
+      return { op: 'addLane', fields: { lane: { target, stepCount: 16, lengthBeats: 4, snapToSteps: false, points } } };
+    });
   }
   return [1, -1, 0.3, 0.6].map((depth) => {
     if (kind === 'env') return { op: 'addEnv', fields: { def: { ...ENV_DEF_DEFAULTS, ...stages, target, depth } } };
@@ -132,7 +135,7 @@ function drivable(i: number): Scene {
   const { store, track: pad } = sceneOf(i);
   const edit = (op: string, fields: object) => store.applyEdit(JSON.stringify({ op, pad, ...fields }));
   const env = (target: string, ...sets: (readonly [field: string, value: unknown])[]) => {
-    edit('addEnv', { def: { ...ENV_DEF_DEFAULTS, ...stages, target } });
+    edit('addEnv', { def: { ...ENV_DEF_DEFAULTS, ...stages, sustain: 0.5, target } });
     const id = Object.values(store.project.kits)[0].pads[pad].envs?.at(-1)?.id;
     if (sets.length) edit('setEnvShape', { mod: ['env', id], shape: 'custom' });
     for (const [field, value] of sets) edit('setModField', { mod: ['env', id], field, value });
