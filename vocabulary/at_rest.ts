@@ -1,3 +1,5 @@
+import type { CtrlKindRow } from './controls';
+
 /**
  * What a MIDI message leaves behind on an instrument until another one takes it back: a key that is down, a bent pitch,
  * pressure, a pedal. Whoever sends the first owes the second.
@@ -7,8 +9,8 @@ export interface Raised {
   readonly what: string;
   /** Whether the message raises it, or brings it back to rest. */
   readonly up: boolean;
-  /** The message that brings it to rest. */
-  readonly rest: readonly number[];
+  /** The messages that bring it to rest. */
+  readonly rest: readonly (readonly number[])[];
 }
 
 /** Sustain, sostenuto and soft: a foot is on them or not. */
@@ -21,17 +23,26 @@ export function raisedBy([status, first, second]: readonly number[]): Raised | n
     case 0x8:
     case 0x9: {
       const up = status >> 4 === 0x9 && second > 0;
-      return { what: `${channel} key ${first}`, up, rest: [0x80 | channel, first, 64] };
+      return { what: `${channel} key ${first}`, up, rest: [[0x80 | channel, first, 64]] };
     }
     case 0xa:
-      return { what: `${channel} pressure ${first}`, up: second > 0, rest: [status, first, 0] };
+      return { what: `${channel} pressure ${first}`, up: second > 0, rest: [[status, first, 0]] };
     case 0xb:
       if (!PEDALS.includes(first)) return null;
-      return { what: `${channel} pedal ${first}`, up: second > 0, rest: [status, first, 0] };
+      return { what: `${channel} pedal ${first}`, up: second > 0, rest: [[status, first, 0]] };
     case 0xd:
-      return { what: `${channel} pressure`, up: first > 0, rest: [status, 0] };
+      return { what: `${channel} pressure`, up: first > 0, rest: [[status, 0]] };
     case 0xe:
-      return { what: `${channel} bend`, up: first !== 0 || second !== 64, rest: [status, 0, 64] };
+      return { what: `${channel} bend`, up: first !== 0 || second !== 64, rest: [[status, 0, 64]] };
   }
   return null;
+}
+
+/** The wheel, expression and pedals: shares of their scale at which instruments put them when they reset. */
+const RESETS: Readonly<Record<number, number>> = { 1: 0, 11: 1, 64: 0, 66: 0, 67: 0 };
+
+/** Where a controller rests that no knob holds: in the middle, unless instruments know better. */
+export function ctrlAtRest({ name, wireMax }: CtrlKindRow, address: number): number {
+  const share = name === 'cc' || name === 'cchr' ? RESETS[address] : undefined;
+  return share === undefined ? (wireMax + 1) / 2 : share * wireMax;
 }

@@ -2,6 +2,7 @@
  * What crosses between the page, the engine worker and back: one message a turn, whatever was said in that turn.
  * The view sees none of this; it calls `exec`.
  */
+import type { Raised } from './at_rest';
 import type { TrackId } from './ids';
 
 /** `id` 0: nobody waits for an answer. */
@@ -15,9 +16,15 @@ export type Order = readonly [id: number, name: string, args: readonly unknown[]
 
 /**
  * A MIDI message on its way to a device, with the frame of the stream on which it is heard, and the ms by which it comes
- * later than that. Null goes at once.
+ * later than that. Null goes at once. Of a controller that something moves also what it leaves behind: no byte tells that.
  */
-export type Departure = readonly [device: string, bytes: readonly number[], frame: number | null, late: number];
+export type Departure = readonly [
+  device: string,
+  bytes: readonly number[],
+  frame: number | null,
+  late: number,
+  raised?: Raised,
+];
 
 /**
  * One that has arrived, with its moment in ms since the epoch. Of a clock and what goes with it also the frame of the stream

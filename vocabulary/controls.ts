@@ -30,6 +30,12 @@ export const CTRL_PARAM_BASES: Readonly<Record<CtrlKind, number>> = {
   pb: 65536,
 };
 
+/** The control behind such a number; null for a parameter's. */
+export function ctrlOfParam(param: number): { readonly kind: CtrlKindRow; readonly address: number } | null {
+  const kind = CTRL_KINDS.findLast(({ name }) => param >= CTRL_PARAM_BASES[name]);
+  return kind ? { kind, address: param - CTRL_PARAM_BASES[kind.name] } : null;
+}
+
 /** Throws for a value that no kind has, so that an unknown kind is never taken for a plain controller. */
 export function ctrlKindWhere(field: keyof CtrlKindRow, value: unknown): CtrlKindRow {
   const row = CTRL_KINDS.find((kind) => kind[field] === value);

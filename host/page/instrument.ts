@@ -2,7 +2,7 @@
  * A MIDI port to send to. What was handed to a port with a time cannot be taken back, so this remembers what is under way
  * and what is still up there: the page can let go of it when nobody else is left to, or when the instrument returns.
  */
-import { raisedBy } from '../../vocabulary';
+import { type Raised, raisedBy } from '../../vocabulary';
 
 type Bytes = readonly number[];
 
@@ -12,7 +12,7 @@ const STOP = 0xfc;
 
 export class Instrument {
   /** By what it is: when it was last moved, and what brings it to rest unless it is there. */
-  private readonly moved = new Map<string, { readonly at: number; readonly rest: Bytes | null }>();
+  private readonly moved = new Map<string, { readonly at: number; readonly raised: Raised }>();
   /** Clocks that are still under way, by their time. */
   private clocks: readonly number[] = [];
   /** Those of a run that is over, which the instrument will count into the one that has begun. */
@@ -24,8 +24,7 @@ export class Instrument {
   constructor(private readonly port: Pick<MIDIOutput, 'send'>) {}
 
   /** Times in ms of the page's clock; what is due already goes at once. */
-  send(bytes: Bytes, due: number, now: number): void {
-    const raised = raisedBy(bytes);
+  send(bytes: Bytes, due: number, now: number, raised = raisedBy(bytes)): void {
     let at = Math.max(due, now);
     // An end may be sent in haste, and still comes behind its beginning.
     if (raised) at = Math.max(at, (this.moved.get(raised.what)?.at ?? 0) + (raised.up ? 0 : 1));
@@ -42,7 +41,7 @@ export class Instrument {
       return;
     }
     this.quietAt = Math.max(this.quietAt, at);
-    if (raised) this.moved.set(raised.what, { at, rest: raised.up ? raised.rest : null });
+    if (raised) this.moved.set(raised.what, { at, raised });
     if (bytes[0] === START) {
       this.startedAt = at;
       this.counted = this.clocks.filter((clock) => clock >= at).length;
@@ -52,8 +51,10 @@ export class Instrument {
 
   /** Brings everything to rest, what is still to begin included. Answers whether there was anything. */
   letGo(now: number): boolean {
-    const owed = [...this.moved.values()].flatMap(({ rest }) => (rest ? [rest] : []));
-    for (const rest of owed) this.send(rest, now, now);
+    const owed = [...this.moved.values()].filter(({ raised }) => raised.up);
+    for (const { raised } of owed) {
+      for (const bytes of raised.rest) this.send(bytes, now, now, { ...raised, up: false });
+    }
     return owed.length > 0;
   }
 }

@@ -185,9 +185,9 @@ export class MidiPort {
     }
     const heardAt = this.stream.readClock();
     const now = performance.now();
-    for (const [device, bytes, frame, late] of departures) {
+    for (const [device, bytes, frame, late, raised] of departures) {
       const due = frame === null || heardAt === null ? 0 : heardAt(frame) + late;
-      instruments.get(device)?.send(bytes, due, now);
+      instruments.get(device)?.send(bytes, due, now, raised);
     }
   }
 }

@@ -61,7 +61,43 @@ test('lanes and modulators move an instrument, no faster than it can follow, and
   expect(bend[bend.length - 1]).toBeCloseTo(8190, -3);
 
   player.command(2, ['transportStop']);
-  expect(run(0.5).knob).toEqual([64]);
+  expect(run(0.5)).toEqual({ knob: [64], bend: [8192] });
+});
+
+test('the first note on another kit finds what the last kit has moved at rest, and its own lanes; a count-in moves nothing', () => {
+  const lane = (target: string) => ({
+    ...{ id: 'lane1' as const, target, stepCount: 16, lengthBeats: 4, snapToSteps: false },
+    points: [{ t: 0, v: 1, b: 0 }],
+  });
+  const note = { cells: cells(16, { 0: step([60]) }) };
+  const made = project({
+    kits: { kit1: { pad1: { padType: 'midi' } }, kit2: { pad2: { padType: 'midi' } } },
+    patterns: [
+      { chainMode: 'chain', chainNext: 'pat2', patternBeats: 1, tracks: { pad1: { ...note, lanes: [lane('pb')] } } },
+      { kitId: 'kit2', tracks: { pad2: { ...note, lanes: [lane('cc:74')] } } },
+    ],
+  });
+  const player = new Player(RATE, 1, 2);
+  player.goOutside();
+  player.stage(made, 1);
+  player.command(1, ['setUiSelection', '', -1, true]);
+  player.command(2, ['setMetronomeConfig', false, true, 0, false]);
+  player.command(3, ['transportPlay', 0, false]);
+  const block = new Float32Array(128);
+  const events: MidiOut[] = [];
+  for (let at = 0; at < 2.7 * RATE; at += 128) {
+    player.render(block, block, 128);
+    events.push(...(player.report()?.midi ?? []));
+  }
+  // Patches leave for their instruments sooner than they say.
+  const due = ({ kind, frame }: MidiOut) => (kind === 'patch' ? frame - RATE / 50 : frame);
+  const story = events
+    .filter(({ kind }) => kind !== 'start' && kind !== 'noteOff')
+    .sort((a, b) => due(a) - due(b))
+    .map((one) => (one.kind === 'control' ? `${one.track} ${one.value}` : one.kind));
+  // A flat lane is told again now and then.
+  const told = story.filter((one, at) => one !== story[at - 1]);
+  expect(told).toEqual(['patch', 'pad1 16383', 'noteOn', 'pad1 16383', 'patch', 'pad1 8192', 'pad2 127', 'noteOn']);
 });
 
 test('a pattern that is called off at the last moment leaves the lanes of the one that plays on', () => {

@@ -1,96 +1,123 @@
 /**
  * The controllers of outside instruments that lanes and modulators move: read off the core as it plays, and sent when
- * they have changed, no faster than the instrument can follow.
+ * they have changed, no faster than the instrument can follow. What moves no more goes back to rest, whatever became of the
+ * lane, the modulator, the kit or the music.
  */
-import { curveValueAt, type Lane, type Project, type TrackId } from '../../vocabulary/index';
+import { curveValueAt, type Lane, type Pad, type Project, type TrackId } from '../../vocabulary/index';
 import type { SoundCore } from './core';
-import { controllerTarget, type TrackProgram, trackProgram } from './program';
+import { controllerAtRest, controllerTarget, trackProgram } from './program';
 import { controllerMax, SLOT_COUNT } from './slots';
 import type { MidiOut } from './transport/notes';
+import { patternOf } from './transport/song';
 import type { Transport, Turn } from './transport/transport';
 import { BLOCK } from './voice/buffers';
 
 const NO_LANES: readonly Lane[] = [];
 
+interface Moved {
+  readonly track: TrackId;
+  readonly control: number;
+  readonly value: number;
+}
+
 export class Controllers {
   private next = 0;
-  /** Runs of the transport that have been seen. */
-  private plays = 0;
-  /** Values last sent, by track and controller. */
-  private readonly sent = new Map<TrackId, Map<number, number>>();
+  /** The run of the transport, and the jump ahead of it, that have been seen. */
+  private play = 0;
+  private turn: Turn | null = null;
+  /** Last sent and not at rest, with the frame, by track and controller. */
+  private readonly sent = new Map<string, Moved & { readonly frame: number }>();
 
   constructor(
     private readonly core: SoundCore,
     private readonly transport: Transport,
+    /** Frames until an instrument is told again what has not changed: it may have been away, or has another program. */
+    private readonly patience = Number.POSITIVE_INFINITY,
   ) {}
+
+  /** Whether lanes run: in a count-in only from just before its end. */
+  private get runs(): boolean {
+    const { playing, starting, turn } = this.transport;
+    return playing && (!starting || turn !== null);
+  }
 
   /** After each block. */
   run(out: MidiOut[]): void {
-    const { transport } = this;
-    const { project, now, rate, midiOut } = transport;
-    // The first note does not wait.
-    if (!project || (now < this.next && transport.plays === this.plays)) return;
-    this.plays = transport.plays;
+    const { project, now, rate, midiOut, plays, turn } = this.transport;
+    const play = this.runs ? plays : 0;
+    // The first note does not wait, nor does that of the next pattern.
+    const waits = now < this.next && play === this.play && (turn === null || turn === this.turn);
+    if (!project || waits) return;
+    this.play = play;
+    this.turn = turn;
     this.next = now + rate / midiOut.controlRate;
-    const pattern = transport.playingPattern ?? transport.viewed;
-    const kit = pattern && project.kits[pattern.kitId];
-    if (!pattern || !kit) return;
-    for (let place = 0; place < kit.order.length; place++) {
-      const pad = kit.pads[kit.order[place]];
-      if (pad.params.padType !== 'midi') continue;
-      const program = trackProgram(pad, place);
-      const lanes = transport.playing
-        ? (project.lanes[this.turn()?.pattern ?? pattern.id]?.[pad.id] ?? NO_LANES)
-        : NO_LANES;
-      this.runTrack(pad.id, program, lanes, out);
+    const moving = this.moving(project);
+    for (const [key, { track, control }] of this.sent) {
+      if (!moving.has(key) && !this.transport.recorder.isTouched(track, control)) this.rest(key, out);
     }
-    for (const track of this.sent.keys()) if (!isIn(project, track)) this.sent.delete(track);
+    for (const [key, one] of moving) {
+      const before = this.sent.get(key);
+      if (before?.value === one.value && now - before.frame < this.patience) continue;
+      this.sent.set(key, { ...one, frame: now });
+      this.send(one, out);
+    }
   }
 
-  private runTrack(track: TrackId, program: TrackProgram, lanes: readonly Lane[], out: MidiOut[]): void {
-    const before = this.sent.get(track);
-    if (!before && lanes.length === 0 && program.controllers.length === 0) return;
-    const sent = before ?? new Map<number, number>();
-    const values = this.isAwake(track) ? this.moved(track, program, lanes) : new Map<number, number>();
-    // What moves no more goes back to its knob.
-    for (const control of sent.keys()) {
-      const at = program.controllers.indexOf(control);
-      if (!values.has(control) && at >= 0) values.set(control, program.values[SLOT_COUNT + at]);
-      else if (!values.has(control)) sent.delete(control);
-    }
-    const awake = values.size > 0 && this.isAwake(track);
-    for (const [control, exact] of values) {
-      const value = Math.floor(exact + 0.5);
-      if (sent.get(control) !== value) {
-        const note = out.findIndex(({ kind }) => kind === 'noteOn');
-        const frame = Math.max(0, this.transport.now - BLOCK);
-        out.splice(note < 0 ? out.length : note, 0, { kind: 'control', frame, track, control, value });
-      }
-      sent.set(control, value);
-    }
-    if (awake) this.sent.set(track, sent);
-    else this.sent.delete(track);
+  /** Nothing moves any more. */
+  letGo(out: MidiOut[]): void {
+    for (const key of this.sent.keys()) this.rest(key, out);
+  }
+
+  private rest(key: string, out: MidiOut[]): void {
+    const { track, control } = this.sent.get(key)!;
+    this.sent.delete(key);
+    const pad = this.transport.hands.padOf(track);
+    // Where a track is gone, the engine lets go of what it has moved.
+    if (pad) this.send({ track, control, value: controllerAtRest(pad, control) }, out);
+  }
+
+  private send(moved: Moved, out: MidiOut[]): void {
+    const note = out.findIndex(({ kind }) => kind === 'noteOn');
+    const frame = Math.max(0, this.transport.now - BLOCK);
+    out.splice(note < 0 ? out.length : note, 0, { kind: 'control', frame, ...moved });
   }
 
   /** The change of pattern that comes before the next message, if any. */
-  private turn(): Turn | null {
+  private coming(): Turn | null {
     const { turn } = this.transport;
     return turn && turn.frame <= this.next + BLOCK ? turn : null;
   }
 
   /** While stopped only notes move anything that is heard, and a tail behind the last one. */
   private isAwake(track: TrackId): boolean {
-    const { playing, outlet, now, rate, midiOut } = this.transport;
+    const { outlet, now, rate, midiOut } = this.transport;
     const played = outlet.played.get(track);
-    return playing || (played !== undefined && (played.open > 0 || now < played.end + midiOut.controlTail * rate));
+    return this.runs || (played !== undefined && (played.open > 0 || now < played.end + midiOut.controlTail * rate));
+  }
+
+  /** Where lanes and modulators want the controllers of the kit that plays, by track and controller. */
+  private moving(project: Project): Map<string, Moved> {
+    const { playingPattern, viewed } = this.transport;
+    const pattern = patternOf(project, this.coming()?.pattern ?? null) ?? playingPattern ?? viewed;
+    const kit = pattern && project.kits[pattern.kitId];
+    const moving = new Map<string, Moved>();
+    for (const [place, track] of (kit?.order ?? []).entries()) {
+      const pad = kit!.pads[track];
+      if (pad.params.padType !== 'midi' || !this.isAwake(track)) continue;
+      const lanes = this.runs ? (project.lanes[pattern!.id]?.[track] ?? NO_LANES) : NO_LANES;
+      for (const [control, exact] of this.moved(pad, place, lanes)) {
+        moving.set(`${track} ${control}`, { track, control, value: Math.floor(exact + 0.5) });
+      }
+    }
+    return moving;
   }
 
   /** The next message comes too late for a note that begins before it, so this one says what will be asked for by then. */
-  private moved(track: TrackId, program: TrackProgram, lanes: readonly Lane[]): Map<number, number> {
+  private moved(pad: Pad, place: number, lanes: readonly Lane[]): Map<number, number> {
+    const program = trackProgram(pad, place);
     const values = new Map<number, number>();
     const { beat, clock, now, recorder } = this.transport;
-    const turn = this.turn();
-    const reached = turn ? turn.beat : beat + (this.next - now) / clock.framesPerBeat;
+    const reached = this.coming()?.beat ?? beat + (this.next - now) / clock.framesPerBeat;
     for (const slot of program.mods.routeSlots) {
       if (slot < SLOT_COUNT) continue;
       const control = program.controllers[slot - SLOT_COUNT];
@@ -99,15 +126,11 @@ export class Controllers {
     for (const { target, points, lengthBeats } of lanes) {
       const control = controllerTarget(target);
       if (control === 0 || values.has(control) || points.length === 0) continue;
-      if (!recorder.isTouched(track, control)) {
-        const place = reached / lengthBeats;
-        values.set(control, (curveValueAt(points, place - Math.floor(place)) ?? 0.5) * controllerMax(control));
+      if (!recorder.isTouched(pad.id, control)) {
+        const at = reached / lengthBeats;
+        values.set(control, (curveValueAt(points, at - Math.floor(at)) ?? 0.5) * controllerMax(control));
       } else if (program.controllers.includes(control)) values.set(control, this.core.value(program.track, control));
     }
     return values;
   }
-}
-
-function isIn(project: Project, track: TrackId): boolean {
-  return Object.values(project.kits).some(({ pads }) => Object.hasOwn(pads, track));
 }

@@ -25,7 +25,8 @@ export async function playedBy(player: Player, listen: () => Promise<void>): Pro
   const unheard = new Float32Array(BLOCK);
   for (let block = 1; transport.playing; block++) {
     player.render(unheard, unheard, BLOCK);
-    controllers.run(outlet.midi);
+    if (transport.playing) controllers.run(outlet.midi);
+    else controllers.letGo(outlet.midi);
     for (const event of outlet.midi) if ('track' in event) events.push(event);
     outlet.midi = [];
     if (block % BREAK === 0) await listen();

@@ -35,6 +35,8 @@ export const RENDER_QUALITY = 3;
 /** Frames a second that go out while the music runs, and how long a meter stays armed after a question. */
 const REPORTS = 60;
 const METER_SECONDS = 0.5;
+/** For so long an instrument may have forgotten where a lane holds its controller. */
+const REMIND_SECONDS = 0.25;
 
 const NOTHING_LEAVES: MidiOut[] = [];
 
@@ -90,7 +92,7 @@ export class Player {
   /** Speaks to outside instruments from now on. */
   goOutside(): void {
     this.outside = new Ahead(this.transport, (track, param, frame) => this.core.value(track, param, frame));
-    this.controllers = new Controllers(this.core, this.transport);
+    this.controllers = new Controllers(this.core, this.transport, REMIND_SECONDS * this.rate);
   }
 
   // Staging

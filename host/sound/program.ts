@@ -5,6 +5,9 @@
 import {
   AGGREGATE_TARGETS,
   activeParamsFor,
+  type CcControl,
+  ctrlAtRest,
+  ctrlOfParam,
   ENUM_PARAM_TABLES,
   GLOBAL_PARAM_IDS,
   idToWire,
@@ -211,12 +214,22 @@ function compileTrack(pad: Pad, place: number): TrackProgram {
   };
 }
 
+/** The wire id of what a knob turns. */
+const knobId = ({ kind, ccNum }: CcControl): number =>
+  controllerTarget(kind === 'pb' ? 'pb' : `${kind ?? 'cc'}:${ccNum}`);
+
+/** Where a controller is that nothing moves: at its knob's value, if it has one. */
+export function controllerAtRest({ ccControls = [] }: Pad, id: number): number {
+  const knob = ccControls.find((one) => knobId(one) === id);
+  if (knob) return Math.round(knob.value);
+  const control = ctrlOfParam(id);
+  return control ? ctrlAtRest(control.kind, control.address) : 0;
+}
+
 /** Every controller that the track has a knob for or a modulator aims at, with its own value. */
 function controllersOf(pad: Pad): Map<number, number> {
   const controls = new Map<number, number>();
-  for (const { kind, ccNum, value } of pad.ccControls ?? []) {
-    controls.set(controllerTarget(kind === 'pb' ? 'pb' : `${kind ?? 'cc'}:${ccNum}`), value);
-  }
+  for (const knob of pad.ccControls ?? []) controls.set(knobId(knob), knob.value);
   for (const { target } of [...(pad.envs ?? []), ...(pad.lfos ?? [])]) {
     const id = controllerTarget(target);
     // Without a knob it moves around the middle of its scale.

@@ -3,8 +3,8 @@
  * side by side: the slot of an oscillator's value is `osc * OSC_STRIDE + OSC.Freq`. Names end at the staging.
  */
 import {
-  CTRL_KINDS,
   CTRL_PARAM_BASES,
+  ctrlOfParam,
   ENUM_PARAM_TABLES,
   MOD_TARGETS,
   type ModTarget,
@@ -101,9 +101,7 @@ export function controllerId(kind: keyof typeof CTRL_PARAM_BASES, address: numbe
   return CTRL_PARAM_BASES[kind] + address;
 }
 export function controllerMax(id: number): number {
-  let max = 127;
-  for (const { name, wireMax } of CTRL_KINDS) if (id >= CTRL_PARAM_BASES[name]) max = wireMax;
-  return max;
+  return ctrlOfParam(id)?.kind.wireMax ?? 127;
 }
 
 /** Range and taper on which modulators and lanes move a slot, and how its own value moves. */

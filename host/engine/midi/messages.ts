@@ -1,11 +1,10 @@
 /** Messages for outside instruments, as bytes. Channels count from 1. */
 import {
   type CcControl,
-  CTRL_KINDS,
-  CTRL_PARAM_BASES,
   type CtrlKind,
   clampTo,
   ctrlKind,
+  ctrlOfParam,
   ctrlOutputAddress,
   type PadMidi,
 } from '../../../vocabulary';
@@ -61,8 +60,8 @@ export function controlMessages(channel: number, kind: CtrlKind, address: number
 
 /** One that lanes or modulators move, by its number among the parameters. */
 export function movedControl(channel: number, control: number, value: number): readonly Bytes[] {
-  const kind = [...CTRL_KINDS].reverse().find(({ name }) => control >= CTRL_PARAM_BASES[name])?.name;
-  return kind ? controlMessages(channel, kind, control - CTRL_PARAM_BASES[kind], value) : [];
+  const moved = ctrlOfParam(control);
+  return moved ? controlMessages(channel, moved.kind.name, moved.address, value) : [];
 }
 
 const isByte = (value: unknown): value is number => typeof value === 'number' && value >= 0 && value <= 127;

@@ -87,11 +87,14 @@ class Desk {
     return records;
   }
 
-  async sent(): Promise<(readonly number[])[]> {
+  async departures(): Promise<Departure[]> {
     await Promise.resolve();
     const orders = this.pages.splice(0).flatMap((page) => page.orders);
-    const departures = orders.flatMap(([, name, [list]]) => (name === 'sendMidi' ? (list as Departure[]) : []));
-    return departures.map(([, bytes]) => bytes);
+    return orders.flatMap(([, name, [list]]) => (name === 'sendMidi' ? (list as Departure[]) : []));
+  }
+
+  async sent(): Promise<(readonly number[])[]> {
+    return (await this.departures()).map(([, bytes]) => bytes);
   }
 
   play(events: readonly MidiOut[], trail: Partial<PlayheadTrail> = {}): void {
@@ -364,6 +367,22 @@ describe('instruments', () => {
     expect(await desk.sent()).toEqual([...quiet, ...patch]);
     desk.play([{ kind: 'panic', frame: -1 }]);
     expect(await desk.sent()).toEqual(quiet);
+  });
+
+  it('have their program some time before the first note, and their controllers moved when their notes come', async () => {
+    desk.edit('setPadMidiProgram', { pad: desk.outside, value: 9 });
+    desk.edit('setPadMidiDelay', { pad: desk.outside, delay: -300 });
+    desk.midi.rig.patch({ midiLatencyComp: 100 });
+    await desk.sent();
+    const { kitId } = desk.store.project.patterns[0];
+    desk.play([
+      { kind: 'patch', frame: 960, kit: kitId },
+      { kind: 'control', frame: 960, track: desk.outside, control: CTRL_PARAM_BASES.pb, value: 0 },
+    ]);
+    expect((await desk.departures()).map(([, [status], frame, late]) => [status, frame, late])).toEqual([
+      [0xc4, 960, -220],
+      [0xe4, 960, -200],
+    ]);
   });
 
   it('follow the clock that they are sent, but for the one that leads', async () => {

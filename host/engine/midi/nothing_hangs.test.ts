@@ -1,12 +1,12 @@
 /**
  * Evenings on a stage, by chance: all that begins, moves or ends a note, in any order, fast, doubled and with everybody
- * late. When nobody plays any more and Stop was pressed, nothing sounds, inside or outside, and who follows the clock is in
- * step. `EVENINGS=10000` plays longer, `FROM=7` begins with the seventh, and `TELL=1` tells what happened on those that fail.
+ * late. When nobody plays any more and Stop was pressed, nothing sounds, inside or outside, every controller rests, and who
+ * follows the clock is in step. `EVENINGS=10000` plays longer, `FROM=7` begins with the seventh, and `TELL=1` tells what happened on those that fail.
  */
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { judgeFrame, type Run } from '../../../app/transport/playhead';
 import { EditSource } from '../../../tests/fixtures/random_edits';
-import { DEVICES, type DeviceName, holdTime, Stage } from '../../../tests/fixtures/stage';
+import { DEVICES, type DeviceName, holdTime, KNOB_VALUE, Stage } from '../../../tests/fixtures/stage';
 import {
   type KitId,
   MIDI_UI_STRIDE,
@@ -15,12 +15,17 @@ import {
   playheadTrail,
   type TrackId,
 } from '../../../vocabulary';
+import { findPad } from '../store/tree';
 
 const EVENINGS = Number(process.env.EVENINGS ?? 12);
 const FROM = Number(process.env.FROM ?? 1);
 const GESTURES = 150;
 /** In which the view wants to see that a start has come, in ms. */
 const PATIENCE = 4000;
+
+/** What lanes and modulators move, with or without the knob of that value. */
+const MOVED = ['pb', 'pb', 'cc:1', 'cc:74'] as const;
+const KNOB = { ccNum: 74, value: KNOB_VALUE };
 
 /** What brings a wheel or a pedal up, and what lets it go. */
 const WHEELS = [
@@ -64,7 +69,7 @@ class Evening extends Stage {
     }
     this.edit('setCurrentSongPattern', { pattern: first });
     await this.begin();
-    this.rig({ midiInputId: 'midi:Keys', midiOutputId: 'midi:Synth', midiClockInId: 'midi:Keys' });
+    this.rig({ midiInputId: 'midi:Keys', midiOutputId: 'midi:Synth', midiClockInId: 'midi:Keys', midiCcTail: 0.3 });
     for (const name of DEVICES) {
       const row = { stableId: `midi:${name}`, sendClock: true, sendTransport: true, delayMs: 0 };
       this.rig({ midiSyncDevice: row });
@@ -133,6 +138,33 @@ class Evening extends Stage {
       if (this.random() < 0.6) return;
       for (const [finger, { track }] of this.fingers) if (track === pad) this.lift(finger);
       this.edit('removeTrack', { pad });
+    },
+    modulator: () => {
+      const def = { target: this.dice.one(MOVED), speed: this.some(1, 30), wave: 'square', depth: this.random() };
+      this.edit('addLfo', { pad: this.track(), def });
+    },
+    'a modulator less': () => {
+      const pad = this.track();
+      const lfo = pad && this.dice.one(findPad(this.store.project, pad)?.lfos ?? []);
+      if (lfo) this.edit('removeLfo', { pad, mod: ['lfo', lfo.id] });
+    },
+    lane: () => {
+      const { id: slot, kitId } = this.pattern();
+      const points = [0, 0.5].map((t) => ({ t, v: this.dice.one([0, 1, this.random()]), b: 0 }));
+      const lane = { target: this.dice.one(MOVED), stepCount: 16, lengthBeats: 4, snapToSteps: this.maybe(), points };
+      this.edit('addLane', { slot, pad: this.dice.one(this.store.project.kits[kitId].order), lane });
+    },
+    'a lane less': () => {
+      const { id: slot, kitId } = this.pattern();
+      const pad = this.dice.one(this.store.project.kits[kitId].order);
+      const lane = this.dice.one(this.store.project.lanes[slot][pad] ?? []);
+      if (lane) this.edit('removeLane', { slot, pad, lane: lane.id });
+    },
+    knob: () => this.edit('addPadCcControl', { pad: this.track(), control: KNOB }),
+    'a knob less': () => {
+      const pad = this.track();
+      const [knob] = (pad && findPad(this.store.project, pad)?.ccControls) || [];
+      if (knob) this.edit('removePadCcControl', { pad, ctrl: knob.id });
     },
     undo: () => {
       this.tell('undo');

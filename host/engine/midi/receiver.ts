@@ -260,7 +260,8 @@ export class Receiver {
     const key = `${device.key} ${raised.what}`;
     const tracks = new Set([...(this.raised.get(key)?.tracks ?? []), ...pads.map(({ id }) => id)]);
     if (raised.up) {
-      this.raised.set(key, { from: device, rest: [raised.rest[0], raised.rest[1], raised.rest[2] ?? 0], tracks });
+      const [[status, first, second = 0]] = raised.rest;
+      this.raised.set(key, { from: device, rest: [status, first, second], tracks });
       return pads;
     }
     this.raised.delete(key);

@@ -1,9 +1,18 @@
 /**
- * Sends what MIDI tracks play to their instruments, and remembers what each of them holds, a key or a bent pitch: whatever
- * becomes of the track, its device or the music, it is let go where it was begun.
+ * Sends what MIDI tracks play to their instruments, and remembers what each of them holds, a key, a bent pitch or a moved
+ * controller: whatever becomes of the track, its device or the music, it is let go where it was begun.
  */
-import { boundMidiDevice, type CtrlKind, type KitId, type Pad, raisedBy, type TrackId } from '../../../vocabulary';
+import {
+  boundMidiDevice,
+  type CtrlKind,
+  type KitId,
+  type Pad,
+  type Raised,
+  raisedBy,
+  type TrackId,
+} from '../../../vocabulary';
 import type { Departure } from '../../../vocabulary/bridge';
+import { controllerAtRest } from '../../sound/program';
 import type { MidiOut } from '../../sound/transport/notes';
 import { allPads, findPad } from '../store/tree';
 import {
@@ -28,11 +37,15 @@ interface Route {
 
 interface Held extends Route {
   readonly track: TrackId;
-  /** Of the note; 0 for what a hand moves. */
-  readonly handle: number;
-  /** What lets it go. */
-  readonly rest: Bytes;
+  /** The note's handle, or who moves it. */
+  readonly by: number | 'hand' | 'music';
+  readonly raised: Raised;
 }
+
+const keyOf = ({ device }: Route, { what }: Raised): string => `${device} ${what}`;
+
+/** An instrument takes its time to change its program, in ms. */
+const PATCH_AHEAD = 20;
 
 export class Sender {
   /** By device and what is held there. */
@@ -56,8 +69,13 @@ export class Sender {
     return device && { device: device.key, channel };
   }
 
-  private to({ device }: Route, messages: readonly Bytes[], frame = -1, late = 0): void {
-    for (const bytes of messages) this.leaving.push([device, bytes, frame < 0 ? null : frame, late]);
+  private to({ device }: Route, messages: readonly Bytes[], frame = -1, late = 0, raised?: Raised): void {
+    for (const bytes of messages) this.leaving.push([device, bytes, frame < 0 ? null : frame, late, raised]);
+  }
+
+  /** In ms. Notes come with it in their frames. */
+  private lateness(pad: Pad): number {
+    return this.desk().rig.midiLatencyComp + midiOf(pad).delay;
   }
 
   private flush(): void {
@@ -82,17 +100,15 @@ export class Sender {
           else this.gliding.delete(event.track);
           this.to(route, [controller(route.channel, GLIDE, event.glide ? 127 : 0)], event.frame);
         }
-        this.raise(event, route, noteOn(route.channel, event.note, event.velocity), event.frame);
+        this.raise(event.track, event.handle, route, noteOn(route.channel, event.note, event.velocity), event.frame);
         return;
       }
       case 'noteOff':
-        this.letGo(({ handle }) => handle === event.handle, event.frame);
+        this.letGo(({ by }) => by === event.handle, event.frame);
         return;
-      case 'control': {
-        const route = this.routeOf(this.padOf(event.track));
-        if (route) this.to(route, movedControl(route.channel, event.control, event.value), event.frame);
+      case 'control':
+        this.move(event.track, event.control, event.value, event.frame);
         return;
-      }
       case 'patch':
         this.patchKit(event.kit, event.frame);
         return;
@@ -105,28 +121,48 @@ export class Sender {
   }
 
   /** Sends what will have to be let go. A key that is down already comes up first. */
-  private raise({ track, handle }: Pick<Held, 'track' | 'handle'>, route: Route, bytes: Bytes, frame = -1): void {
+  private raise(track: TrackId, by: Held['by'], route: Route, bytes: Bytes, frame = -1): void {
     const raised = raisedBy(bytes);
     if (raised) {
-      const key = `${route.device} ${raised.what}`;
-      if (handle !== 0) this.letGo((_, other) => other === key, frame);
-      if (raised.up) this.held.set(key, { ...route, track, handle, rest: raised.rest });
-      else this.held.delete(key);
+      const key = keyOf(route, raised);
+      if (typeof by === 'number') this.letGo((_, other) => other === key, frame);
+      this.hold({ ...route, track, by, raised });
     }
     this.to(route, [bytes], frame);
+  }
+
+  private hold(one: Held): void {
+    if (one.raised.up) this.held.set(keyOf(one, one.raised), one);
+    else this.held.delete(keyOf(one, one.raised));
+  }
+
+  /** A controller under a lane or a modulator: whoever moves it owes its rest. */
+  private move(track: TrackId, control: number, value: number, frame: number): void {
+    const pad = this.padOf(track);
+    const route = this.routeOf(pad);
+    if (!pad || !route) return;
+    const messages = movedControl(route.channel, control, value);
+    const resting = controllerAtRest(pad, control);
+    const raised: Raised = {
+      what: raisedBy(messages[0])?.what ?? `${route.channel} control ${control}`,
+      up: value !== resting,
+      rest: movedControl(route.channel, control, resting),
+    };
+    this.hold({ ...route, track, by: 'music', raised });
+    this.to(route, messages, frame, this.lateness(pad), raised);
   }
 
   private letGo(which: (held: Held, key: string) => boolean, frame = -1): void {
     for (const [key, held] of [...this.held]) {
       if (!which(held, key)) continue;
       this.held.delete(key);
-      this.to(held, [held.rest], frame);
+      this.to(held, held.raised.rest, frame, 0, { ...held.raised, up: false });
     }
   }
 
-  /** The audio thread is gone or asleep: nobody will end the notes that it has begun. */
+  /** The audio thread is gone or asleep: nobody will end what it has begun. */
   release(): void {
-    this.letGo(({ handle }) => handle !== 0);
+    this.letGo(({ by }) => by !== 'hand');
     this.flush();
   }
 
@@ -135,7 +171,8 @@ export class Sender {
     for (const pad of Object.values<Pad>(pads)) {
       const route = this.routeOf(pad);
       if (!route || (device !== null && route.device !== device)) continue;
-      this.to(route, patchMessages(route.channel, midiOf(pad), pad.ccControls ?? []), frame);
+      const late = this.lateness(pad) - PATCH_AHEAD;
+      this.to(route, patchMessages(route.channel, midiOf(pad), pad.ccControls ?? []), frame, late);
     }
   }
 
@@ -161,7 +198,7 @@ export class Sender {
   /** Passes on what a player does to a track's instrument and the app has no part in. */
   through(track: TrackId, status: number, ...data: readonly number[]): void {
     const route = this.routeOf(this.padOf(track));
-    if (route) this.raise({ track, handle: 0 }, route, [(status & 0xf0) | (route.channel - 1), ...data]);
+    if (route) this.raise(track, 'hand', route, [(status & 0xf0) | (route.channel - 1), ...data]);
     this.flush();
   }
 

@@ -111,7 +111,9 @@ export class Ahead {
     let kept = 0;
     for (const event of waiting) {
       const follows = event.kind === 'clock' || event.kind === 'start' || event.kind === 'stop';
-      if (event.frame < due + (follows ? this.early : 0)) leaving.push(event);
+      // The earliest track has its program before its first note.
+      const early = event.kind === 'patch' ? this.lead : follows ? this.early : 0;
+      if (event.frame < due + early) leaving.push(event);
       else waiting[kept++] = event;
     }
     waiting.length = kept;

@@ -86,6 +86,11 @@ export class Hands {
     return kits.find((kit) => Object.hasOwn(project!.kits[kit].pads, track)) ?? null;
   }
 
+  padOf(track: TrackId): Pad | null {
+    const kit = this.kitOf(track);
+    return kit && this.transport.project!.kits[kit].pads[track];
+  }
+
   private lensFor(pad: Pad, pattern: PatternHead): Lens {
     if (!trackPlay(pad).lensed) return PLAIN_LENS;
     const transpose = pattern.transpose + this.transport.rowTranspose(pattern.id);

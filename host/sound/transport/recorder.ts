@@ -3,8 +3,7 @@
 
 import {
   AGGREGATE_TARGETS,
-  CTRL_KINDS,
-  CTRL_PARAM_BASES,
+  ctrlOfParam,
   ctrlTargetString,
   idToWire,
   LANE_T_MAX,
@@ -107,10 +106,10 @@ const HAIR = 1e-6;
 
 /** A parameter as lanes know it; null for one that no lane can drive. */
 function laneTarget(param: number): { readonly key: string; readonly range: TargetRange } | null {
-  const kind = [...CTRL_KINDS].reverse().find(({ name }) => param >= CTRL_PARAM_BASES[name]);
-  if (kind) {
-    const key = ctrlTargetString(kind.name, param - CTRL_PARAM_BASES[kind.name]);
-    return { key, range: { min: 0, max: kind.wireMax } };
+  const control = ctrlOfParam(param);
+  if (control) {
+    const { kind, address } = control;
+    return { key: ctrlTargetString(kind.name, address), range: { min: 0, max: kind.wireMax } };
   }
   const target = MOD_TARGETS.find(({ key }) => key === PARAM_NAMES.get(param));
   return target && !target.lockOnly ? { key: target.key, range: target } : null;

@@ -357,6 +357,7 @@ export class Transport {
     this.hands.releaseAll();
     this.sequencer.clearArps(true);
     this.notes.release(0, this.now);
+    this.outlet.played.clear();
     this.sink.post(this.now, EVENT.panic);
     this.outlet.midi.push({ kind: 'panic', frame: this.now });
   }
@@ -451,25 +452,29 @@ export class Transport {
     if (this.place) this.confirmed = true;
   }
 
-  /** Whether the end of the pass is so near that the core has to hear of it. */
+  /** Whether the end of the pass, or of a count-in, is so near that others have to hear of it. */
   private lookAhead(place: Place, frames: number): void {
-    const left = this.clock.frameAt(place.end) - TURN_SECONDS * this.rate - edgeOf(this.now);
-    if (left >= 0 && left < frames && !this.starting) this.announce(place);
+    const moment = this.clock.frameAt(this.starting ? place.from : place.end);
+    const left = moment - TURN_SECONDS * this.rate - edgeOf(this.now);
+    if (left < 0 || left >= frames) return;
+    if (this.starting) this.turn = { frame: frameOf(moment), beat: place.from, pattern: place.pattern.id };
+    else this.announce(place);
   }
 
-  /** Tells the core that the music will go on elsewhere in the same kit: lanes take their time to get there. */
+  /** The music will go on elsewhere. In the same kit the core has to hear of it: lanes take their time to get there. */
   private announce(place: Place): void {
     const next = this.follower();
     if (next.kind === 'again' && !place.row) return;
     const row = next.kind === 'row' ? next.row : next.kind === 'again' ? place.row : null;
     const pattern = patternOf(this.project, next.kind === 'pattern' ? next.pattern : (row?.pattern ?? null));
-    if (!pattern || pattern.kitId !== place.pattern.kitId) return;
+    if (!pattern) return;
     const goesOn = next.kind === 'again' && pattern.id === place.pattern.id;
     const beat = goesOn ? place.nextFrom : new Place(pattern, row, 0, 0, 0, this.exact).from;
     if (goesOn && beat === place.end) return;
     const end = this.clock.frameAt(place.end);
     const frame = frameOf(end - TURN_SECONDS * this.rate);
     this.turn = { frame: frameOf(end), beat, pattern: pattern.id };
+    if (pattern.kitId !== place.pattern.kitId) return;
     const frames = this.turn.frame - frame;
     const lanes = this.project?.lanes[pattern.id] ?? null;
     this.sink.post(frame, EVENT.turn, idToWire(pattern.kitId), frames, beat, 0, 0, 0, lanes);
