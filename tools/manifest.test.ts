@@ -1,6 +1,7 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
-import { FILE_EXT, FILE_MIME, type FileKind } from '../app/shell/file_kinds';
+import { FILE_EXT, FILE_MIME } from '../app/shell/file_kinds';
+import type { FileKind } from '../vocabulary';
 // @ts-expect-error: what the commands begin with is plain JavaScript.
 import { ICONS } from './icons.mjs';
 

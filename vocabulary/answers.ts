@@ -217,6 +217,7 @@ export interface SamplePreviewStart {
 
 export interface SamplePreviewState {
   readonly phase: 'idle' | 'loading' | 'playing';
+  /** The start that it concerns, 0 when idle. */
   readonly token: number;
 }
 
@@ -259,4 +260,37 @@ export interface RandomAnswer {
   readonly characters?: readonly unknown[];
   readonly wants?: boolean;
   readonly message?: string;
+}
+
+/** `message` is a sentence to show. */
+export interface FileStoreFailure {
+  readonly ok: false;
+  readonly code: 'NO_ROOT' | 'NOT_FOUND' | 'CANCELLED' | 'IO';
+  readonly message: string;
+}
+export type FileStoreAnswer<T = unknown> = ({ readonly ok: true } & Readonly<T>) | FileStoreFailure;
+
+export interface StoreRoot {
+  readonly uri: string;
+  readonly label: string;
+}
+
+export interface StoreEntry {
+  readonly name: string;
+  readonly isDir: boolean;
+  readonly size: number;
+  /** In ms. */
+  readonly modified: number;
+}
+
+/** A stored file that can be read by its descriptor. */
+export interface OpenFile {
+  readonly fd: number;
+  readonly size: number;
+}
+
+/** A file that is being written. It ends in exactly one commit or discard of `staged`. */
+export interface StagedFile {
+  readonly fd: number;
+  readonly staged: string;
 }

@@ -9,12 +9,14 @@ import type {
   Content,
   DeviceChangeEvent,
   FileKind,
+  FileStoreAnswer,
   ImportAnswer,
   LiveFile,
   MidiDevice,
   MidiRig,
   Misuse,
   OpenAnswer,
+  OpenFile,
   ProjectLoad,
   RandomAnswer,
   RecoveryPin,
@@ -28,6 +30,9 @@ import type {
   SampleStoreStats,
   SaveAnswer,
   SaveOutcome,
+  StagedFile,
+  StoreEntry,
+  StoreRoot,
   TransposeRange,
   VoiceLevel,
   VoicePreview,
@@ -227,6 +232,38 @@ export interface Calls extends Listening {
   bleAllow(): void;
   currentSample(): number;
   midiDrainEvents(): readonly number[];
+}
+
+/**
+ * The calls of the file store. A file is named by its location, the folder in it and its own name. `Blob` is the
+ * browser's: the vocabulary knows none.
+ */
+export interface FileCalls<Blob> {
+  treePickRoot(): FileStoreAnswer<StoreRoot>;
+  treeRoots(): FileStoreAnswer<{ readonly roots: readonly StoreRoot[] }>;
+  treeRemoveRoot(root: string): FileStoreAnswer;
+  treeList(root: string, folder: string): FileStoreAnswer<{ readonly entries: readonly StoreEntry[] }>;
+  treeMkdir(root: string, path: string): FileStoreAnswer;
+  treeReadBytes(root: string, folder: string, name: string): FileStoreAnswer<{ readonly b64: string }>;
+  treeReadBlob(root: string, folder: string, name: string): FileStoreAnswer<{ readonly blob: Blob }>;
+  treeCompare(one: Blob, other: Blob): FileStoreAnswer<{ readonly same: boolean }>;
+  treeWriteBytes(root: string, folder: string, name: string, b64: string, mimeType: string): FileStoreAnswer;
+  treeExists(root: string, folder: string, name: string): FileStoreAnswer<{ readonly exists: boolean }>;
+  treeDelete(root: string, folder: string, name: string): FileStoreAnswer<{ readonly removed: boolean }>;
+  treeCreateFd(root: string, folder: string, name: string, mimeType: string): FileStoreAnswer<StagedFile>;
+  treeFillFd(root: string, folder: string, name: string, staged: string, content: Blob): FileStoreAnswer;
+  treeCommitFd(root: string, folder: string, name: string, staged: string): FileStoreAnswer;
+  treeDiscardFd(
+    root: string,
+    folder: string,
+    name: string,
+    staged: string,
+  ): FileStoreAnswer<{ readonly removed: boolean }>;
+  treeOpenReadFd(root: string, folder: string, name: string): FileStoreAnswer<OpenFile>;
+  presetOpenReadFd(path: string): FileStoreAnswer<OpenFile>;
+  consumePendingOpen(): FileStoreAnswer<{
+    readonly file: { readonly name: string | null; readonly fd: number } | null;
+  }>;
 }
 
 export type CallName = keyof Calls;

@@ -1,28 +1,12 @@
 /** The folders the user gave the app. An expected failure is an answer with `ok` false and a sentence to show. */
-import { b64ToBytes, bytesToB64 } from '../../vocabulary';
+import { b64ToBytes, bytesToB64, type FileCalls, type FileStoreAnswer } from '../../vocabulary';
 import { nativeText } from './call';
 import { type Exec, platform } from './platform';
 
 const SERVICE = 'FileStorePlugin';
+type Files = FileCalls<Blob>;
 
-export interface FileStoreFailure {
-  readonly ok: false;
-  readonly code: 'NO_ROOT' | 'NOT_FOUND' | 'CANCELLED' | 'IO';
-  readonly message: string;
-}
-export type FileStoreAnswer<T = unknown> = ({ readonly ok: true } & Readonly<T>) | FileStoreFailure;
-
-export interface StoreRoot {
-  readonly uri: string;
-  readonly label: string;
-}
-
-export interface StoreEntry {
-  readonly name: string;
-  readonly isDir: boolean;
-  readonly size: number;
-  readonly modified: number;
-}
+export type { FileStoreAnswer, FileStoreFailure, StoreEntry, StoreRoot } from '../../vocabulary';
 
 const shown = (value: unknown): string => (typeof value === 'string' ? JSON.stringify(value) : String(value));
 
@@ -32,43 +16,43 @@ export function serviceError(service: string, action: string, native: unknown): 
 }
 
 export function fileStorePlugin(exec: Exec) {
-  function send<T>(
-    action: string,
-    args: string[],
-    read: (answer: unknown) => unknown = (answer) => answer,
-    content: readonly Blob[] = [],
-  ): Promise<FileStoreAnswer<T>> {
+  function send<Name extends keyof Files, T = ReturnType<Files[Name]>>(
+    action: Name,
+    args: Parameters<Files[Name]>,
+    read: (answer: ReturnType<Files[Name]>) => T = (answer) => answer as T,
+  ): Promise<T> {
     args.forEach((arg, i) => {
-      if (typeof arg === 'string') return;
+      if (typeof arg === 'string' || arg instanceof Blob) return;
       throw new Error(`${SERVICE}.${action}: argument ${i} ${shown(arg)} is not a string`);
     });
     return new Promise((resolve, reject) => {
       const answered = (answer: unknown) => {
         try {
-          resolve(read(answer) as FileStoreAnswer<T>);
+          resolve(read(answer as ReturnType<Files[Name]>));
         } catch (fault) {
           reject(fault);
         }
       };
-      exec(answered, (native) => reject(serviceError(SERVICE, action, native)), SERVICE, action, [...args, ...content]);
+      exec(answered, (native) => reject(serviceError(SERVICE, action, native)), SERVICE, action, args);
     });
   }
 
-  const withBytes = (answer: unknown) => {
-    const { ok, b64 } = answer as { ok: boolean; b64?: unknown };
-    if (!ok) return answer;
-    if (typeof b64 !== 'string') throw new Error(`${SERVICE}.treeReadBytes: the answer holds no content`);
-    return { ok, bytes: b64ToBytes(b64) };
+  const withBytes = (
+    answer: ReturnType<Files['treeReadBytes']>,
+  ): FileStoreAnswer<{ bytes: Uint8Array<ArrayBuffer> }> => {
+    if (!answer.ok) return answer;
+    if (typeof answer.b64 !== 'string') throw new Error(`${SERVICE}.treeReadBytes: the answer holds no content`);
+    return { ok: true, bytes: b64ToBytes(answer.b64) };
   };
 
   return {
-    treePickRoot: () => send<StoreRoot>('treePickRoot', []),
-    treeRoots: () => send<{ roots: readonly StoreRoot[] }>('treeRoots', []),
+    treePickRoot: () => send('treePickRoot', []),
+    treeRoots: () => send('treeRoots', []),
     treeRemoveRoot: (rootUri: string) => send('treeRemoveRoot', [rootUri]),
-    treeList: (rootUri: string, sub: string) => send<{ entries: readonly StoreEntry[] }>('treeList', [rootUri, sub]),
+    treeList: (rootUri: string, sub: string) => send('treeList', [rootUri, sub]),
     treeMkdir: (rootUri: string, path: string) => send('treeMkdir', [rootUri, path]),
     treeReadBytes: (rootUri: string, sub: string, name: string) =>
-      send<{ bytes: Uint8Array<ArrayBuffer> }>('treeReadBytes', [rootUri, sub, name], withBytes),
+      send('treeReadBytes', [rootUri, sub, name], withBytes),
     treeWriteBytes: (rootUri: string, sub: string, name: string, bytes: Uint8Array | ArrayBuffer, mimeType: string) => {
       if (!(bytes instanceof Uint8Array || bytes instanceof ArrayBuffer)) {
         throw new Error(`${SERVICE}.treeWriteBytes: bytes ${shown(bytes)} is neither a byte array nor a buffer`);
@@ -76,34 +60,29 @@ export function fileStorePlugin(exec: Exec) {
       return send('treeWriteBytes', [rootUri, sub, name, bytesToB64(bytes), mimeType]);
     },
     /** A hold on a file of any length: its bytes stay where they are until somebody reads them. */
-    treeReadBlob: (rootUri: string, sub: string, name: string) =>
-      send<{ blob: Blob }>('treeReadBlob', [rootUri, sub, name]),
+    treeReadBlob: (rootUri: string, sub: string, name: string) => send('treeReadBlob', [rootUri, sub, name]),
     /** Whether two stretches of files hold the same bytes. */
-    treeCompare: (one: Blob, other: Blob) => send<{ same: boolean }>('treeCompare', [], undefined, [one, other]),
+    treeCompare: (one: Blob, other: Blob) => send('treeCompare', [one, other]),
     /** The file the app was opened with, once. */
-    consumePendingOpen: () =>
-      send<{ file: { readonly name: string | null; readonly fd: number } | null }>('consumePendingOpen', []),
-    treeExists: (rootUri: string, sub: string, name: string) =>
-      send<{ exists: boolean }>('treeExists', [rootUri, sub, name]),
-    treeDelete: (rootUri: string, sub: string, name: string) =>
-      send<{ removed: boolean }>('treeDelete', [rootUri, sub, name]),
-    /** A streamed save: it ends in exactly one commit or discard of the `staged` it answers. */
+    consumePendingOpen: () => send('consumePendingOpen', []),
+    treeExists: (rootUri: string, sub: string, name: string) => send('treeExists', [rootUri, sub, name]),
+    treeDelete: (rootUri: string, sub: string, name: string) => send('treeDelete', [rootUri, sub, name]),
+    /** A streamed save. */
     treeCreateFd: (rootUri: string, sub: string, name: string, mimeType: string) =>
-      send<{ fd: number; staged: string }>('treeCreateFd', [rootUri, sub, name, mimeType]),
+      send('treeCreateFd', [rootUri, sub, name, mimeType]),
     /** Adds to a staged file that the page itself writes. */
     treeFillFd: (rootUri: string, sub: string, name: string, staged: string, content: Blob) => {
       if (!(content instanceof Blob)) {
         throw new Error(`${SERVICE}.treeFillFd: content ${shown(content)} is no blob`);
       }
-      return send('treeFillFd', [rootUri, sub, name, staged], undefined, [content]);
+      return send('treeFillFd', [rootUri, sub, name, staged, content]);
     },
     treeCommitFd: (rootUri: string, sub: string, name: string, staged: string) =>
       send('treeCommitFd', [rootUri, sub, name, staged]),
     treeDiscardFd: (rootUri: string, sub: string, name: string, staged: string) =>
-      send<{ removed: boolean }>('treeDiscardFd', [rootUri, sub, name, staged]),
-    treeOpenReadFd: (rootUri: string, sub: string, name: string) =>
-      send<{ fd: number; size: number }>('treeOpenReadFd', [rootUri, sub, name]),
-    presetOpenReadFd: (path: string) => send<{ fd: number; size: number }>('presetOpenReadFd', [path]),
+      send('treeDiscardFd', [rootUri, sub, name, staged]),
+    treeOpenReadFd: (rootUri: string, sub: string, name: string) => send('treeOpenReadFd', [rootUri, sub, name]),
+    presetOpenReadFd: (path: string) => send('presetOpenReadFd', [path]),
   };
 }
 

@@ -1,10 +1,10 @@
 // What every file flow runs on. The app's own kinds are written and read by the engine alone: the view picks the place,
 // stages the file, and settles it once the engine has said how it went.
 
-import type { KitId, PatternId } from '../../vocabulary';
+import type { FileKind, KitId, PatternId } from '../../vocabulary';
 import type { ImportAnswer, LoadSource, LostSample, SaveAnswer as Written } from '../engine/actions/files';
 import { installMixin, type PelmatraApp } from '../shell/app';
-import { FILE_EXT, FILE_MIME, FILE_NOUN, FILE_PRESETS, type FileKind, type FolderKind } from '../shell/file_kinds';
+import { FILE_EXT, FILE_MIME, FILE_NOUN, FILE_PRESETS, type FolderKind } from '../shell/file_kinds';
 import { FileBrowser } from './file_browser';
 import { fmtSize } from './file_facts';
 import { safeFileName } from './file_names';

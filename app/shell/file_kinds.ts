@@ -1,6 +1,5 @@
 // What depends on nothing but a file's kind, and the one way a voice gets its name from a file.
 
-export type FileKind = 'project' | 'kit' | 'voice' | 'pattern';
 export type FolderKind = (typeof FILE_FOLDER_KINDS)[number];
 
 /** Compound, so that a file says on disk what it is. A report is plain text: every device can open and forward one. */

@@ -1,6 +1,5 @@
 /** The file store as the page sees it: one location, and a sentence for whatever goes wrong in it. */
-import { B64_BYTES_MAX, b64ToBytes, bytesToB64 } from '../../../vocabulary';
-import type { Actions } from '../door';
+import { B64_BYTES_MAX, b64ToBytes, bytesToB64, type FileCalls, type FileStoreAnswer } from '../../../vocabulary';
 import { Fault, textOf } from '../fault';
 import type { Descriptors, Reader } from '../files/descriptors';
 import { type FileStore, FileTrouble, placeOf, storageTrouble } from '../files/file_store';
@@ -20,19 +19,26 @@ export interface Surroundings {
   readonly opened: (File | string)[];
 }
 
+type Files = FileCalls<Blob>;
+type FileAnswering = {
+  readonly [Name in keyof Files]: (
+    ...args: Parameters<Files[Name]>
+  ) => ReturnType<Files[Name]> | Promise<ReturnType<Files[Name]>>;
+};
+
 export function fileStoreActions(
   opened: Promise<FileStore | null>,
   descriptors: Descriptors,
   surroundings: Surroundings,
-): Actions {
-  const answered = async (work: () => Promise<unknown>): Promise<object> => {
+): FileAnswering {
+  const answered = async <T>(work: () => Promise<T>): Promise<FileStoreAnswer<T>> => {
     try {
-      return { ok: true, ...((await work()) as object | undefined) };
+      return { ok: true, ...(await work()) };
     } catch (error) {
       return { ok: false, code: error instanceof FileTrouble ? error.code : 'IO', message: storageTrouble(error) };
     }
   };
-  const at = (uri: string, run: (store: FileStore) => Promise<unknown>) =>
+  const at = <T>(uri: string, run: (store: FileStore) => Promise<T>) =>
     answered(async () => {
       if (uri !== ROOT.uri) throw new FileTrouble('NO_ROOT', 'This location is not there any more.');
       const store = await opened;
@@ -41,7 +47,7 @@ export function fileStoreActions(
     });
   /** An action on the one location; every argument is text. */
   const on =
-    (run: (store: FileStore, ...args: string[]) => Promise<unknown>) =>
+    <T>(run: (store: FileStore, ...args: string[]) => Promise<T>) =>
     (uri: string, ...args: string[]) => {
       args.forEach(textOf);
       return at(uri, (store) => run(store, ...args));

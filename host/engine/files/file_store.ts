@@ -2,17 +2,10 @@
  * The user's files in this browser: folders, names and the contents behind them. A file that is being written has no
  * name yet; it takes one in a single step, so a closed tab or a full disk leaves what was there.
  */
+import type { FileStoreFailure, StoreEntry } from '../../../vocabulary';
 import { asPromise, type Database } from '../live/database';
 import { type ContentId, Contents, type ContentWriter } from './contents';
 import type { Descriptors, Reader, Writer } from './descriptors';
-
-export interface FileEntry {
-  readonly name: string;
-  readonly isDir: boolean;
-  readonly size: number;
-  /** In ms. */
-  readonly modified: number;
-}
 
 /** Under its folder and its name. A folder has no content. */
 interface Row {
@@ -52,7 +45,7 @@ async function spareRoom(): Promise<number> {
 /** What a user can run into: the message is shown. */
 export class FileTrouble extends Error {
   constructor(
-    readonly code: 'NO_ROOT' | 'NOT_FOUND' | 'IO',
+    readonly code: FileStoreFailure['code'],
     message: string,
   ) {
     super(message);
@@ -103,7 +96,7 @@ export class FileStore {
     this.contents = new Contents(database);
   }
 
-  async list(folder: string): Promise<FileEntry[]> {
+  async list(folder: string): Promise<StoreEntry[]> {
     const path = checkedFolder(folder);
     const range = IDBKeyRange.bound([path], [path, []]);
     const listing = await this.database.read<readonly Row[]>('files', listingOf(path));

@@ -2,17 +2,12 @@
  * A file that is heard before it is picked: outside the project, and nowhere kept. Whatever comes later, another start or
  * a Stop, takes the place of one that is still being read.
  */
+import type { SamplePreviewState } from '../../../vocabulary';
 import type { Bytes, SoundTrouble } from '../../sound/sound_file';
 import type { Road } from '../../sound/transport/road';
 import type { RenderLink } from '../render_link';
 
-export interface PreviewState {
-  readonly phase: 'idle' | 'loading' | 'playing';
-  /** The start that it concerns, 0 when idle. */
-  readonly token: number;
-}
-
-const IDLE: PreviewState = { phase: 'idle', token: 0 };
+const IDLE: SamplePreviewState = { phase: 'idle', token: 0 };
 
 export class FilePreview {
   state = IDLE;
@@ -21,7 +16,7 @@ export class FilePreview {
   constructor(
     private readonly renders: Pick<RenderLink, 'ask'>,
     private readonly road: Road,
-    private readonly tell: (state: PreviewState) => void,
+    private readonly tell: (state: SamplePreviewState) => void,
   ) {
     road.onFileEnd = (token) => {
       if (token === this.state.token) this.move(IDLE);
@@ -73,7 +68,7 @@ export class FilePreview {
     this.move(IDLE);
   }
 
-  private move(state: PreviewState): void {
+  private move(state: SamplePreviewState): void {
     if (state.phase === this.state.phase && state.token === this.state.token) return;
     this.state = state;
     this.tell(state);

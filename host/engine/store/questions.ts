@@ -1,19 +1,10 @@
 /** Questions about the whole project, for a page that holds the cells of one pattern only. */
-import type { PatternId, Project, TrackId } from '../../../vocabulary';
-
-interface Place {
-  readonly pattern: PatternId;
-  readonly track: TrackId;
-}
+import type { Content, ContentPlace, PatternId, Project, TrackId, TransposeRange } from '../../../vocabulary';
 
 /** Where active steps and lanes are. A delete asks first when there are any, so cells beyond a track's end count. */
-export function content(
-  project: Project,
-  pattern: PatternId | null,
-  track: TrackId | null,
-): { readonly steps: readonly Place[]; readonly lanes: readonly Place[] } {
-  const steps: Place[] = [];
-  const lanes: Place[] = [];
+export function content(project: Project, pattern: PatternId | null, track: TrackId | null): Content {
+  const steps: ContentPlace[] = [];
+  const lanes: ContentPlace[] = [];
   for (const head of project.patterns) {
     if (pattern && head.id !== pattern) continue;
     for (const id of Object.keys(head.tracks) as TrackId[]) {
@@ -27,11 +18,7 @@ export function content(
 }
 
 /** How far the track's notes can move before one leaves the keyboard; null when there are none. */
-export function transposeRange(
-  project: Project,
-  pattern: PatternId,
-  track: TrackId,
-): { readonly down: number; readonly up: number } | null {
+export function transposeRange(project: Project, pattern: PatternId, track: TrackId): TransposeRange | null {
   const steps = project.cells[pattern]?.[track] ?? [];
   const pitches = steps.flatMap((step) => step?.notes.map(({ noteNum }) => noteNum) ?? []);
   if (!pitches.length) return null;
