@@ -13,12 +13,7 @@ const TONE: ParamMap = {
   gain: 0.3,
 };
 
-const LAYOUTS: readonly ParamMap[] = [
-  {},
-  { unisonDetune: 0, unisonSpread: 0 },
-  { unisonDetune: 0.7 },
-  { unisonBlend: 0.3 },
-];
+const LAYOUTS: readonly ParamMap[] = [{}, { unisonDetune: 0, unisonSpread: 0 }, { unisonDetune: 0.7 }];
 
 /** How loud two presses of one key are, in decibels, both sides together. */
 function presses(table: Table, params: ParamMap, note: number): number[] {

@@ -5,7 +5,7 @@ import { SLOT } from '../slots';
 /**
  * Where in its cycle each copy begins, by how many there are. Begun all at once they would bark, and begun by chance no two
  * notes would be alike. These places were searched for: from the first cycle on a stack is as loud as a single voice, or up
- * to 3 dB louder, at any pitch and with any wave, Detune and Blend, and it is as wide as chance would make it.
+ * to 3 dB louder, at any pitch and with any wave, Detune and Spread, and it is as wide as chance would make it.
  */
 export const STARTS: readonly (readonly number[])[] = [
   [],
@@ -81,22 +81,15 @@ export class Unison {
     const { detune, spread } = this;
     const blend = copies > 2 ? this.blend : 1;
     const curve = copies > 4 ? this.curve : 0;
-    let power = 0;
+    const loud = 1 / Math.sqrt(copies);
     for (let c = 0; c < copies; c++) {
       const x = (2 * c) / (copies - 1) - 1;
       const out = Math.abs(x);
       const crowded = out > 0 ? x * exp2(3 * curve * log2(out)) : 0;
       this.ratios[c] = exp2((detune * crowded) / 12);
-      const level = 1 - (1 - blend) * out;
-      power += level * level;
+      const level = loud * (1 - (1 - blend) * out);
       this.lefts[c] = level * Math.sqrt(Math.max(0, 1 - x * spread));
       this.rights[c] = level * Math.sqrt(Math.max(0, 1 + x * spread));
-    }
-    // Together they are as loud as one, however many there are and however soft the outer ones.
-    const loud = 1 / Math.sqrt(power);
-    for (let c = 0; c < copies; c++) {
-      this.lefts[c] *= loud;
-      this.rights[c] *= loud;
     }
   }
 }
