@@ -59,6 +59,22 @@ const WALK = {
     if (await window.run(() => !document.querySelector('#save-error-badge.hidden'))) throw new Error('NOT SAVING');
   },
 
+  async 'keeps what is typed when the page is left or loaded again'({ window, url }) {
+    let typed = await window.run(() => app.projectDescription);
+    for (const place of [`${url}/img/app.svg`, url, `${url}/img/app.svg`]) {
+      await window.press('.kp-edit-proj');
+      await window.type('.sb-textarea', 'word ');
+      typed += 'word ';
+      // Sent at the pause, and written.
+      await pause(800);
+      await window.go(place);
+      await window.go(url);
+      await window.see(READY);
+      const kept = await window.run(() => app.projectDescription);
+      if (kept !== typed) throw new Error(`“${kept}” in place of “${typed}”`);
+    }
+  },
+
   async 'saves a project'({ window }) {
     await window.press('#app-menu-btn');
     await window.press('.app-menu-item', 'Save');
@@ -82,7 +98,7 @@ const WALK = {
     await window.press('#app-menu-btn');
     await window.press('.app-menu-item', 'Load');
     await window.see('.fb-upload');
-    await window.choose('input[type=file]', file);
+    await window.type('input[type=file]', file);
     await window.press('.fb-row', 'Uploaded');
     await window.run(() => void Object.assign(globalThis, { left: true }));
     await window.press('.fb-foot button', 'Load');

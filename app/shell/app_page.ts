@@ -1,5 +1,6 @@
 // What becomes of the page under the app: turned, covered, left, shown again.
 
+import { enterField } from '../ui/focus';
 import { installMixin, type PelmatraApp } from './app';
 
 export class AppPage {
@@ -15,6 +16,11 @@ export class AppPage {
       if (document.visibilityState === 'hidden') this._onPageHidden();
       else this._onPageShown();
     });
+    // The last word of the page to an engine that still hears. Nothing but what waits: a save would hold it up.
+    addEventListener('beforeunload', () => {
+      enterField();
+      this._flushQueuedEdits();
+    });
     addEventListener('pagehide', () => {
       this._releaseHeldKeysOnInterrupt();
       this._flushSaveNow();
@@ -26,6 +32,7 @@ export class AppPage {
     this._releaseHeldKeysOnInterrupt();
     // Before the save, so that an audition is never kept.
     this._cancelPreviewSession();
+    enterField();
     this._flushTypedText();
     if (this.backgroundBehaviour !== 'keep') {
       if (this.playing) this._stop();

@@ -75,7 +75,7 @@ export class AppProjectView {
     this._renderAfterEdit(() => this.render());
   }
 
-  /** Sent when the player is done typing. The panel stays as it is: it shows the text already. */
+  /** The panel stays as it is: it shows the text already. */
   _mkDescription(this: PelmatraApp, sidebar: HTMLElement): void {
     const section = createEl('div', { class: 'sb-section' }, sidebar);
     textEl('h4', '', 'Description', section);
@@ -91,12 +91,12 @@ export class AppProjectView {
       this._pushUndo();
       // The tap that ends the typing may draw this view again, before the store has answered.
       const ticket = this._editPreview('meta', [[['description'], description]]);
-      this._emitEdit('setProjectDescription', { description }, ticket);
+      this._emitTyped(() => this._emitEdit('setProjectDescription', { description }, ticket));
       this._refreshFromStore();
       return true;
     };
     this._descriptionCommit = commit;
-    eventManager.on(field, 'change', commit);
+    this._followTyping(field, commit);
   }
 }
 

@@ -3,6 +3,7 @@
 
 import type { KitId } from '../../vocabulary';
 import { installMixin, type PelmatraApp } from '../shell/app';
+import type { Timer } from '../store/fields';
 import { nextFrame } from '../store/next_frame';
 import { byId, createEl, eventManager, isPressed, textEl } from '../ui';
 
@@ -19,6 +20,9 @@ export interface TitleField {
   /** Handed the trimmed name, which may be empty. */
   readonly apply: (name: string) => void;
 }
+
+/** So long after the last key a text is sent, in milliseconds. Hardly anybody is gone sooner. */
+const TYPING_PAUSE = 500;
 
 export class AppSidebar {
   /** Comes before anything is added to the panel; `_sidebarEndRender` comes last. */
@@ -73,7 +77,26 @@ export class AppSidebar {
     eventManager.on(createEl('div', { class: 'sidebar-gutter' }, sidebar), 'click', () => {});
   }
 
-  /** The name under the tabs. One edit for each time that it was typed in. */
+  /** A text is sent when it is done, and at each pause too: a page can go at any time. One typing is one undo entry. */
+  _followTyping(this: PelmatraApp, field: HTMLInputElement | HTMLTextAreaElement, commit: () => boolean): void {
+    let pause: Timer | undefined;
+    eventManager.on(field, 'focus', () => {
+      this._dragEntry = null;
+    });
+    eventManager.on(field, 'input', () => {
+      clearTimeout(pause);
+      pause = setTimeout(() => {
+        // An emptied field waits for the new text.
+        if (!field.value.trim()) return;
+        this._typing = 'on';
+        commit();
+        this._typing = null;
+      }, TYPING_PAUSE);
+    });
+    eventManager.on(field, 'change', commit);
+  }
+
+  /** The name under the tabs. */
   _mkTitleInput(
     this: PelmatraApp,
     container: Element,
@@ -94,7 +117,7 @@ export class AppSidebar {
     field.defaultValue = value ?? '';
     field.value = field.defaultValue;
     this._titleApply = apply;
-    eventManager.on(field, 'change', () => this._commitTitleInput(field));
+    this._followTyping(field, () => this._commitTitleInput(field));
     eventManager.on(field, 'keydown', ({ key }) => key === 'Enter' && field.blur());
     return field;
   }
@@ -104,7 +127,7 @@ export class AppSidebar {
     const name = field.value.trim();
     if (name === field.defaultValue) return false;
     field.defaultValue = name;
-    this._titleApply?.(name);
+    this._emitTyped(() => this._titleApply?.(name));
     return true;
   }
 

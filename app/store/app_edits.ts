@@ -23,6 +23,9 @@ import { installMixin, type PelmatraApp } from '../shell/app';
 import { overlayItem, type Ticket } from './overlay';
 import type { StoreEngine } from './views';
 
+/** Names the undo entry of a typing. */
+const TYPED = 'typed';
+
 export type LaneField = 'target' | 'stepCount' | 'lengthBeats' | 'snapToSteps';
 
 /** The hooks that frame a drag, for a knob or a slider. */
@@ -89,6 +92,13 @@ export class AppEdits {
     if (this._dragEntry !== drag) this._checkpoint();
     this._emitEdit(op, fields, ticket);
     this._dragEntry = drag;
+  }
+
+  /** What a text field sends. More of one typing joins the undo entry that its beginning has made. */
+  _emitTyped(this: PelmatraApp, send: () => void): void {
+    this._typing ??= 'done';
+    send();
+    this._typing = null;
   }
 
   /** False when the track is gone and nothing was sent; so with the others. */
@@ -159,7 +169,8 @@ export class AppEdits {
   _maybeCheckpoint(this: PelmatraApp): void {
     if (!this._pendingCheckpoint) return;
     this._pendingCheckpoint = false;
-    this._dragEntry = null;
+    if (this._typing && this._dragEntry === TYPED) return;
+    this._dragEntry = this._typing && TYPED;
     const engine: StoreEngine | null = this.engine;
     engine?.checkpoint?.();
   }

@@ -96,8 +96,9 @@ export class AppReconcile {
     this._onStoreChanged();
   }
 
-  /** Draws now, and again when the edit just sent has landed. */
+  /** Draws now, and again when the edit just sent has landed. A panel that is typed into stands still. */
   _renderAfterEdit(this: PelmatraApp, draw: () => void): void {
+    if (this._typing === 'on') return;
     this._refreshFromStore(() => draw());
     this._afterStoreReconcile(draw);
   }

@@ -62,8 +62,10 @@ export interface StoreFields {
 
   _pendingCheckpoint: boolean;
   _undoFlash: UndoFlash | null;
-  /** What the newest undo entry was made by, if that was a drag, which may go on. */
+  /** What the newest undo entry was made by, if that was a drag or a typing, which may go on. */
   _dragEntry: string | null;
+  /** Set while a text field sends: whether its text may still grow. */
+  _typing: 'on' | 'done' | null;
   /** The knobs that fingers are turning. */
   _heldKnobs: Set<DragBracket>;
   /** By what they set. */
@@ -107,6 +109,7 @@ export function storeFields(): StoreFields {
     _pendingCheckpoint: false,
     _undoFlash: null,
     _dragEntry: null,
+    _typing: null,
     _heldKnobs: new Set(),
     _pendingKitParams: new Map(),
     _pendingCcControls: null,

@@ -98,6 +98,13 @@ export function leaveField(): boolean {
   return true;
 }
 
+/** What is typed counts, as if the field had been left: nobody leaves it any more when the page goes. */
+export function enterField(): void {
+  const field = globalThis.document?.activeElement;
+  if (!typing || field !== typing.field || typing.field.value === typing.text) return;
+  field.dispatchEvent(new Event('change', { bubbles: true }));
+}
+
 globalThis.document?.addEventListener('focusin', ({ target }) => {
   const field = target as HTMLInputElement;
   if (field.matches(TYPED)) typing = { field, text: field.value };

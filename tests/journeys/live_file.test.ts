@@ -116,6 +116,32 @@ test('an edit is there after a reload 300 ms later, without a word about it', as
   expect(errors).toEqual([]);
 });
 
+test('what is typed when the page is left is there again', async () => {
+  const { page, errors } = await start(await newContext());
+  const back = () => page.waitForFunction(() => found.length > 0 && app.engine.ready);
+  await page.click('.kp-edit-proj');
+  await page.fill('.sb-textarea', 'Slower');
+  await page.reload();
+  await back();
+  await page.click('.seq-pad-btn');
+  await page.fill('#sb-title-input', 'Thud');
+  await page.goto(`${inject('origin')}/img/app.svg`);
+  await page.goto(inject('origin'));
+  await back();
+  await edit(page, { op: 'insertSongEntry', before: null });
+  await page.evaluate(() => app._setActiveView('song'));
+  await page.fill('.song-input[data-field="repeats"]', '7');
+  await page.reload();
+  await back();
+  const { description, kits, songArrangement } = JSON.parse(
+    (await page.evaluate(() => app.engine.saveProject())) ?? '',
+  );
+  expect(description).toBe('Slower');
+  expect(JSON.stringify(kits[0].pads[0])).toContain('"Thud"');
+  expect(songArrangement[0].repeats).toBe(7);
+  expect(errors).toEqual([]);
+});
+
 test('a tab killed in a burst of edits loses at most 300 ms, and the start says what came back', async () => {
   const context = await newContext();
   const { page } = await start(context);

@@ -153,6 +153,39 @@ test('what is typed is kept when a tap elsewhere takes the field away', async ()
   expect(errors).toEqual([]);
 });
 
+test('what is typed is sent at each pause, takes one undo entry and keeps the caret', async () => {
+  const { page, errors, depth } = await openPanel('laptop');
+  const before = await depth();
+  for (const [open, field, name] of [
+    ['.kp-edit-pat', '#sb-title-input', () => app._curSlot.name],
+    ['.kp-edit-proj', '.sb-textarea', () => app.projectDescription],
+  ] as const) {
+    await page.click(open);
+    await page.click(field);
+    for (const [keys, sent] of [
+      ['Ver', 'Ver'],
+      ['se', 'Verse'],
+      [' two', 'Verse two'],
+    ]) {
+      await page.keyboard.type(keys);
+      await expect.poll(() => page.evaluate(name)).toBe(sent);
+    }
+    await page.press(field, 'Tab');
+  }
+  await drawn(page);
+  expect(await depth()).toBe(before + 2);
+  // Escape takes back also what a pause has sent.
+  await page.click('.kp-edit-pat');
+  await page.click('#sb-title-input');
+  await page.keyboard.type('!');
+  await expect.poll(() => page.evaluate(() => app._curSlot.name)).toBe('Verse two!');
+  await page.keyboard.press('Escape');
+  await expect.poll(() => page.evaluate(() => app._curSlot.name)).toBe('Verse two');
+  await drawn(page);
+  expect(await depth()).toBe(before + 2);
+  expect(errors).toEqual([]);
+});
+
 test('a click with the mouse that ends the typing of a name still lands', async () => {
   const { page, errors } = await openPanel('laptop');
   const slowClick = async (target: string) => {

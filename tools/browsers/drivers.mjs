@@ -140,9 +140,10 @@ export class Window {
     await this.command('PerformActions', { actions: [mouse] });
   }
 
-  async choose(selector, file) {
+  /** Types into a field; one for files takes the name of a file. */
+  async type(selector, text) {
     const element = await this.command('FindElement', { using: 'css selector', value: selector });
-    await this.command('ElementSendKeys', { id: Object.values(element)[0], text: file });
+    await this.command('ElementSendKeys', { id: Object.values(element)[0], text });
   }
 }
 
