@@ -24,6 +24,9 @@ import { wavetables } from './wavetables';
 /** Headroom while the phrase is rendered, so that nothing bends on its way to the meter. */
 const HEADROOM = 0.1;
 const PHRASE = 2.5 * RATE;
+/** What swells for longer than this many seconds has not arrived when the phrase is over: it is heard on held keys. */
+const SLOW = 0.2;
+const HELD = 5 * RATE;
 const GATE = 0.5 * RATE;
 const LONGEST = 6 * RATE;
 /** Frames that are rendered to find out what one note costs. */
@@ -81,8 +84,8 @@ async function fill(bank: SoundBank, project: Project, sounds: SoundStore): Prom
   return bank;
 }
 
-/** The phrase that the app plays to let a voice be heard, without a kit's effects. */
-async function phrase({ store, track, sounds }: VoiceStore): Promise<Heard> {
+/** The phrase that the app plays to let a voice be heard, or a chord for one that swells, without a kit's effects. */
+async function played({ machine, params }: Voice, { store, track, sounds }: VoiceStore): Promise<Heard> {
   const [{ id: kitId }] = store.project.kitIndex;
   for (const [name, value] of Object.entries({ limiterOn: 0, masterGain: HEADROOM })) {
     store.applyEdit(JSON.stringify({ op: 'setKitFxParam', kitId, name, value }));
@@ -90,10 +93,16 @@ async function phrase({ store, track, sounds }: VoiceStore): Promise<Heard> {
   const player = new Player(RATE, RENDER_SEED, 1);
   await fill(player.core.sounds, store.project, sounds);
   player.stage(store.project, 1);
-  player.command(1, ['auditionVoice', track, -1]);
-  const left = new Float32Array(PHRASE);
-  const right = new Float32Array(PHRASE);
-  player.render(left, right, PHRASE);
+  const holds = Number(params.voiceAttack) > SLOW;
+  if (!holds) player.command(1, ['auditionVoice', track, -1]);
+  else {
+    for (const note of machine === 'mono' ? [48] : [57, 60, 64]) {
+      player.command(1, ['trigger', -1, track, 0, -1, 0.8, note, false, -1, '', -1]);
+    }
+  }
+  const left = new Float32Array(holds ? HELD : PHRASE);
+  const right = new Float32Array(left.length);
+  player.render(left, right, left.length);
   return { left: left.map((x) => x / HEADROOM), right: right.map((x) => x / HEADROOM) };
 }
 
@@ -119,7 +128,7 @@ async function loudNote({ store, track, sounds }: VoiceStore, note: number): Pro
 
 async function voiceRow(voice: Voice): Promise<Row> {
   const made = await voiceStore(voice);
-  const heard = await phrase(made);
+  const heard = await played(voice, made);
   const note = await loudNote(made, voice.machine === 'mono' ? 48 : 60);
   return {
     lufs: loudness(heard.left, heard.right),

@@ -31,7 +31,7 @@ const choir: Voice = {
     voiceSustain: 0.9,
     voiceRelease: 0.6,
     reverbSend: 0.42,
-    gain: 0.21,
+    gain: 0.3,
   },
   envs: [
     {

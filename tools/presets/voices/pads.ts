@@ -25,7 +25,7 @@ const dawn: Voice = {
     voiceSustain: 0.9,
     voiceRelease: 2.2,
     reverbSend: 0.4,
-    gain: 0.31,
+    gain: 0.23,
   },
   envs: [
     {
@@ -74,7 +74,7 @@ const frost: Voice = {
     effect2Param2: 0.2,
     effect2Param5: 1,
     reverbSend: 0.45,
-    gain: 0.3,
+    gain: 0.18,
   },
   lfos: [
     { target: 'filter2Freq', speed: 5.3, wave: 'sine', depth: 0.1 },
@@ -110,7 +110,7 @@ const strings: Voice = {
     voiceSustain: 0.85,
     voiceRelease: 0.7,
     reverbSend: 0.32,
-    gain: 0.29,
+    gain: 0.285,
   },
   envs: [{ target: 'filterFreq', depth: 0.12, attack: 0.4, decay: 1.4, sustain: 0.5, release: 0.8, velocity: 0.9 }],
   lfos: [{ target: 'allOscFine', speed: 0.21, type: 'retrigger', wave: 'sine', depth: 0.03 }],
@@ -150,7 +150,7 @@ const undertow: Voice = {
     voiceSustain: 0.85,
     voiceRelease: 1.6,
     reverbSend: 0.3,
-    gain: 0.29,
+    gain: 0.28,
   },
   envs: [{ target: 'filterFreq', depth: 0.13, attack: 1.8, decay: 2.5, sustain: 0.3, release: 1.5, velocity: 0.5 }],
   lfos: [{ target: 'osc1Shape', speed: 7, wave: 'sine', depth: 0.3 }],

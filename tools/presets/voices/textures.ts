@@ -32,7 +32,7 @@ const radio: Voice = {
     voiceRelease: 1.5,
     delaySend: 0.3,
     reverbSend: 0.35,
-    gain: 1.2,
+    gain: 0.85,
   },
   lfos: [
     { target: 'filterFreq', speed: 3.7, wave: 'drift', depth: 0.2 },
@@ -133,7 +133,7 @@ const engine: Voice = {
     padCompRatio: 5,
     padCompAttack: 0.02,
     padCompRelease: 0.3,
-    gain: 2.6,
+    gain: 2.24,
   },
   lfos: [
     { target: 'filter2Freq', syncToClock: true, syncDiv: '1/8', wave: 'saw', depth: -0.09 },
