@@ -1,8 +1,7 @@
 // Randomize: rolls of a track's steps or sound that are heard at once, and kept or called off in the end. What a roll makes
 // and which rolls there were is the engine's; the view brings the settings and a fresh seed.
 
-import type { PatternId, TrackId } from '../../vocabulary';
-import type { RandomAnswer, RandomKind, RandomSettings } from '../engine/actions/previews';
+import type { PatternId, RandomAnswer, RandomKind, RandomSettings, TrackId } from '../../vocabulary';
 import type { Location } from '../files/file_store';
 import { SAMPLE_EXTS } from '../samples/sample_words';
 import { installMixin, type PelmatraApp } from '../shell/app';

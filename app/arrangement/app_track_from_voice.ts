@@ -1,8 +1,7 @@
 // A track out of a voice file. While the user browses, each picked voice stands on a real track, which plays and can be
 // auditioned but has no row in the grid; Load keeps it, every other way out takes it away again.
 
-import type { KitId, TrackId } from '../../vocabulary';
-import type { VoicePreview } from '../engine/actions/previews';
+import type { KitId, TrackId, VoicePreview } from '../../vocabulary';
 import { FileBrowser } from '../files/file_browser';
 import { installMixin, type PelmatraApp } from '../shell/app';
 import { voiceNameFromFile } from '../shell/file_kinds';

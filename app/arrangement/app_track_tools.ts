@@ -1,7 +1,13 @@
 // Tools for one track: its level brought to that of all others, its steps turned, its notes moved.
 
-import { type AtPart, type EditRest, type PatternId, padParamValue, type TrackId } from '../../vocabulary';
-import type { VoiceLevel } from '../engine/actions/store';
+import {
+  type AtPart,
+  type EditRest,
+  type PatternId,
+  padParamValue,
+  type TrackId,
+  type VoiceLevel,
+} from '../../vocabulary';
 import { installMixin, type PelmatraApp } from '../shell/app';
 
 export class AppTrackTools {

@@ -1,8 +1,7 @@
 // The settings of a roll as controls. Each gives and takes the engine's own values; what it is shown wrongly, out of old
 // preferences, it ignores or holds to its range.
 
-import { clampTo } from '../../vocabulary';
-import type { RandomKind, RandomSettings } from '../engine/actions/previews';
+import { clampTo, type RandomKind, type RandomSettings } from '../../vocabulary';
 import { addDialogRow, createEl, createSelect, eventManager, midiNoteName, RangeInput, textEl } from '../ui';
 
 export interface Control<T = unknown> {

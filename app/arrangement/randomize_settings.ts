@@ -1,6 +1,5 @@
+import type { RandomSettings } from '../../vocabulary';
 // What a roll is asked with: settings remembered from the last one, and a seed of its own.
-
-import type { RandomSettings } from '../engine/actions/previews';
 
 export function randomizeSeed(): number {
   const source = globalThis.crypto;

@@ -36,14 +36,8 @@ import { transportActions } from './actions/transport';
 import { type Actions, bind, caller, SERVICE } from './call';
 import { type Exec, platform } from './platform';
 
-export type * from './actions/files';
-export type * from './actions/midi';
-export type * from './actions/offline';
 export type * from './actions/persistence';
 export type * from './actions/pictures';
-export type * from './actions/previews';
-export type * from './actions/samples';
-export type * from './actions/store';
 export type * from './actions/stream';
 
 const tables = {

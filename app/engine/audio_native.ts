@@ -2,16 +2,18 @@
  * The view's one engine object: the facade's actions, and what the view needs beside them. Bringing the stream up, any
  * number of subscribers to each push, previews once a frame, and a neutral answer while the facade is not there.
  */
-import type { LiveFileNews, ParamValue, StatsFrame } from '../../vocabulary';
 import type {
   DeviceChangeEvent,
   LiveFile,
+  LiveFileNews,
+  ParamValue,
   ProjectLoad,
   RemoteTransportEvent,
   SamplePreviewState,
   SaveOutcome,
-  StreamSettings,
-} from './audio_engine_plugin';
+  StatsFrame,
+} from '../../vocabulary';
+import type { StreamSettings } from './audio_engine_plugin';
 import { type Heard, toEach } from './call';
 import { FrameQueue } from './frame_queue';
 import { plugin } from './native_calls';

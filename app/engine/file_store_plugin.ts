@@ -6,8 +6,6 @@ import { type Exec, platform } from './platform';
 const SERVICE = 'FileStorePlugin';
 type Files = FileCalls<Blob>;
 
-export type { FileStoreAnswer, FileStoreFailure, StoreEntry, StoreRoot } from '../../vocabulary';
-
 const shown = (value: unknown): string => (typeof value === 'string' ? JSON.stringify(value) : String(value));
 
 /** For a failure of the native side; `nativeAnswer` keeps what it sent. */

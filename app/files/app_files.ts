@@ -1,8 +1,8 @@
 // What every file flow runs on. The app's own kinds are written and read by the engine alone: the view picks the place,
 // stages the file, and settles it once the engine has said how it went.
 
-import type { FileKind, KitId, PatternId } from '../../vocabulary';
-import type { ImportAnswer, LoadSource, LostSample, SaveAnswer as Written } from '../engine/actions/files';
+import type { FileKind, ImportAnswer, KitId, LostSample, PatternId, SaveAnswer as Written } from '../../vocabulary';
+import type { LoadSource } from '../engine/actions/files';
 import { installMixin, type PelmatraApp } from '../shell/app';
 import { FILE_EXT, FILE_MIME, FILE_NOUN, FILE_PRESETS, type FolderKind } from '../shell/file_kinds';
 import { FileBrowser } from './file_browser';

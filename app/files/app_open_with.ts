@@ -1,6 +1,6 @@
 // A file from outside that the user opened with the app. The platform keeps it until the view can take it in.
 
-import type { OpenAnswer } from '../engine/actions/files';
+import type { OpenAnswer } from '../../vocabulary';
 import { installMixin, type PelmatraApp } from '../shell/app';
 
 export class AppOpenWith {

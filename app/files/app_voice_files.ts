@@ -1,8 +1,7 @@
 // Voices and patterns as files of their own. Each flow names its track or pattern by id: whatever moves while the user
 // browses, it acts on what its menu showed.
 
-import type { PatternId, TrackId } from '../../vocabulary';
-import type { VoicePreview } from '../engine/actions/previews';
+import type { PatternId, TrackId, VoicePreview } from '../../vocabulary';
 import { installMixin, type PelmatraApp } from '../shell/app';
 import { voiceNameFromFile } from '../shell/file_kinds';
 import { patternLabel } from '../store/compose';

@@ -2,7 +2,7 @@
  * What loading and saving share: one folder of one location on the screen, and the ways to another. Whoever extends it
  * has a footer of its own and says what a tapped file means.
  */
-import type { StoreEntry } from '../engine/file_store_plugin';
+import type { StoreEntry } from '../../vocabulary';
 import { createEl, createSelect, eventManager, openSelectPicker, pressOnEnter, textEl, wireDialogDismiss } from '../ui';
 import { alert, downloadFrom, modalConfirm, promptName } from './browser_dialogs';
 import { fmtMeta } from './file_facts';

@@ -1,6 +1,6 @@
-// Sizes, dates and media types as the browser words them.
+import type { StoreEntry } from '../../vocabulary';
 
-import type { StoreEntry } from '../engine/file_store_plugin';
+// Sizes, dates and media types as the browser words them.
 
 const KB = 1024;
 const MB = KB * KB;

@@ -2,7 +2,7 @@
  * The rows of a folder. Only those in sight stand in the page, each at its own place: a folder of thousands costs what a
  * screenful does.
  */
-import type { StoreEntry } from '../engine/file_store_plugin';
+import type { StoreEntry } from '../../vocabulary';
 import { createEl, textEl } from '../ui';
 
 /** Screens drawn above and below the one in sight: a fling may outrun the page. */

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { StoreEntry } from '../engine/file_store_plugin';
+import type { StoreEntry } from '../../vocabulary';
 import { fmtDate, fmtMeta, fmtSize } from './file_facts';
 import { cleanName, displayName, extOf, freeName, parseName, safeFileName, sortEntries } from './file_names';
 

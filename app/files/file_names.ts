@@ -1,6 +1,5 @@
+import type { StoreEntry } from '../../vocabulary';
 // What a file's name and place say by themselves: no storage, no page.
-
-import type { StoreEntry } from '../engine/file_store_plugin';
 
 export type Extensions = string | readonly string[] | null | undefined;
 

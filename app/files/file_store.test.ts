@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { ScriptedBridge } from '../../tests/scripted_bridge';
-import { fileStorePlugin, type StoreEntry } from '../engine/file_store_plugin';
+import type { StoreEntry } from '../../vocabulary';
+import { fileStorePlugin } from '../engine/file_store_plugin';
 import * as dialogs from './browser_dialogs';
 import { FileBrowser } from './file_browser';
 import { BUILTIN_ROOT, FileStore, type Location } from './file_store';

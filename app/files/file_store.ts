@@ -2,8 +2,8 @@
  * The storage under the file browser and every file flow: the packaged presets, which it serves itself, and the folders
  * that the file-store service keeps. It never holds what is in a file.
  */
+import type { FileStoreFailure, StoreEntry, StoreRoot } from '../../vocabulary';
 import type { LoadSource } from '../engine/actions/files';
-import type { FileStoreFailure, StoreEntry, StoreRoot } from '../engine/file_store_plugin';
 import { alert, type Collision, confirmGrant } from './browser_dialogs';
 import { bytesEqual, freeName, joinPath, sortEntries } from './file_names';
 

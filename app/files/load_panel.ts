@@ -1,6 +1,6 @@
 // Choosing a file to load, and hearing it before.
 
-import type { StoreEntry } from '../engine/file_store_plugin';
+import type { StoreEntry } from '../../vocabulary';
 import { addDialogButtons, DOUBLE_TAP_MS, textEl } from '../ui';
 import { alert } from './browser_dialogs';
 import { type BrowserOptions, BrowserPanel, floorOf, type Place } from './browser_panel';

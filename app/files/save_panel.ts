@@ -1,6 +1,6 @@
 // Choosing a folder and a name to save into.
 
-import type { StoreEntry } from '../engine/file_store_plugin';
+import type { StoreEntry } from '../../vocabulary';
 import { addDialogButtons, createEl, pressOnEnter, textEl } from '../ui';
 import { alert, resolveCollision } from './browser_dialogs';
 import { type BrowserOptions, BrowserPanel, type Place } from './browser_panel';

@@ -1,8 +1,7 @@
 // How the engine comes up and gets its project, and what becomes of its stream while the app is left, shown again or
 // set up anew. The engine owns the stream; the view only says what happened to the page.
 
-import type { PatternId } from '../../vocabulary';
-import type { DeviceChangeEvent, LiveFile, ProjectLoad } from '../engine/audio_engine_plugin';
+import type { DeviceChangeEvent, LiveFile, PatternId, ProjectLoad } from '../../vocabulary';
 import { platform } from '../engine/platform';
 import { installMixin, type PelmatraApp } from '../shell/app';
 import { byId } from '../ui/html';

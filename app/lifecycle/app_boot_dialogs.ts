@@ -1,7 +1,7 @@
 // What a start may have to say or to offer over the painted app: that the platform has put a backup in place, with the
 // way back to the factory's state, and the quick start.
 
-import type { RestoreNotice } from '../engine/audio_engine_plugin';
+import type { RestoreNotice } from '../../vocabulary';
 import { platform } from '../engine/platform';
 import { installMixin, PelmatraApp } from '../shell/app';
 import { afterPaint } from './after_paint';

@@ -1,8 +1,7 @@
 // How the user's work is kept without being asked for: the autosave of the project, whose bytes the engine alone holds,
 // and the device preferences, which belong to no project.
 
-import { type TrackId, UNSAVED } from '../../vocabulary';
-import type { SaveOutcome } from '../engine/audio_engine_plugin';
+import { type SaveOutcome, type TrackId, UNSAVED } from '../../vocabulary';
 import { platform } from '../engine/platform';
 import { asView, installMixin, type PelmatraApp } from '../shell/app';
 import { byId } from '../ui/html';

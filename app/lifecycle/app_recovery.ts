@@ -1,8 +1,7 @@
 // What the engine has kept aside: the project as it was before a run that ended badly, and what a second tab could not
 // keep. It is said once, and stays in Settings until the player has decided.
 
-import type { LiveFileNews } from '../../vocabulary';
-import type { RecoveryPin } from '../engine/audio_engine_plugin';
+import type { LiveFileNews, RecoveryPin } from '../../vocabulary';
 import { installMixin, type PelmatraApp } from '../shell/app';
 import { pinWhen } from '../shell/wording';
 import { createEl, textEl } from '../ui';

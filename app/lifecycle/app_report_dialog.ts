@@ -1,7 +1,7 @@
 // A problem report, after a crash or by the player's own wish. The engine writes it, the dialog shows the whole of it, and
 // it leaves the device only by one of the three buttons.
 
-import type { Incident } from '../engine/audio_engine_plugin';
+import type { Incident } from '../../vocabulary';
 import type { EngineStats } from '../engine/audio_native';
 import type { SaveAnswer } from '../files/save_panel';
 import { ABOUT_EMAIL } from '../shell/about';

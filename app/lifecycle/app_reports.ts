@@ -1,7 +1,7 @@
 // What makes a failure visible afterwards. The engine alone can write durably while the page is failing, and it alone
 // knows how the last run ended.
 
-import type { LostSample } from '../engine/actions/files';
+import type { LostSample } from '../../vocabulary';
 import { installMixin, type PelmatraApp } from '../shell/app';
 import { afterPaint } from './after_paint';
 import { type Crash, crashOfError, crashOfRejection, droppedText, exitLine, lostText } from './report_texts';

@@ -2,8 +2,7 @@
  * What of the device preferences is stored, and what is taken back. The record has no version: each value passes its
  * own check or leaves its field as it was, so a stray or damaged one costs nobody the others.
  */
-import { LFO_QUALITY_IDS, PERF_MODE_IDS, SHARING_IDS } from '../../vocabulary';
-import type { MidiRig } from '../engine/audio_engine_plugin';
+import { LFO_QUALITY_IDS, type MidiRig, PERF_MODE_IDS, SHARING_IDS } from '../../vocabulary';
 import { SHORT_EDGE_MARGIN_MAX } from '../shell/app_shell';
 import type { PreferenceFields } from '../shell/fields';
 import { FILE_FOLDER_KINDS } from '../shell/file_kinds';

@@ -1,6 +1,6 @@
 // What the dialog of a problem report shows and asks, down to its buttons.
 
-import type { Incident } from '../engine/audio_engine_plugin';
+import type { Incident } from '../../vocabulary';
 import { incidentSentence, reportContainsLine } from '../shell/wording';
 import { createEl, eventManager, textEl } from '../ui';
 

@@ -1,9 +1,8 @@
 // How a failure and the end of an earlier run are put into texts. Whatever is handed in here may itself be broken, and a
 // report must not fail into another one.
 
-import type { CopyKind } from '../../vocabulary';
-import type { LostSample } from '../engine/actions/files';
-import type { ExitRecord, RecoveryPin } from '../engine/audio_engine_plugin';
+import type { CopyKind, LostSample, RecoveryPin } from '../../vocabulary';
+import type { ExitRecord } from '../engine/audio_engine_plugin';
 
 /** What a crash record holds. */
 export type Crash = readonly [message: string, location: string, stack: string];

@@ -1,8 +1,7 @@
 // MIDI devices as the view lists, names and resolves them. The engine owns them: it opens the ports and binds the saved
 // choices, by the same rule that the view uses here, so that no select shows a device that is not bound.
 
-import { boundMidiDevice } from '../../vocabulary';
-import type { MidiDevice } from '../engine/audio_engine_plugin';
+import { boundMidiDevice, type MidiDevice } from '../../vocabulary';
 import { platform } from '../engine/platform';
 import { installMixin, type PelmatraApp } from '../shell/app';
 import { createEl, eventManager, textEl } from '../ui';

@@ -1,8 +1,7 @@
 // The MIDI rig: which devices, clock and compensation the player's desk has. It belongs to the device the app runs on,
 // not to a song. The engine holds it and draws it in its `midi` view; the view keeps that picture from start to start.
 
-import { ownValue } from '../../vocabulary';
-import type { MidiRig } from '../engine/audio_engine_plugin';
+import { type MidiRig, ownValue } from '../../vocabulary';
 import { installMixin, type PelmatraApp } from '../shell/app';
 import { without } from '../store/signature';
 

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { SampleStatus } from '../engine/actions/samples';
+import type { SampleStatus } from '../../vocabulary';
 import { BUILTIN_ROOT } from '../files/file_store';
 import { PelmatraApp } from '../shell/app';
 import { viewFields } from '../shell/fields';

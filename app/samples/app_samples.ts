@@ -1,8 +1,14 @@
 // The project's sounds as the view knows them: what the engine last said about them, the pick of another one, and a file
 // heard before it is picked.
 
-import type { SoundRef, TrackId } from '../../vocabulary';
-import type { SamplePick, SamplePreviewStart, SamplePreviewState, SampleStatus } from '../engine/actions/samples';
+import type {
+  SamplePick,
+  SamplePreviewStart,
+  SamplePreviewState,
+  SampleStatus,
+  SoundRef,
+  TrackId,
+} from '../../vocabulary';
 import { FileBrowser } from '../files/file_browser';
 import type { FilePlace, PlayHooks } from '../files/load_panel';
 import { installMixin, type PelmatraApp } from '../shell/app';

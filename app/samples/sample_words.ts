@@ -1,7 +1,12 @@
 // What the view says about a project's sounds, and which sound and frame size an oscillator shows.
 
-import { OSC_FRAME_DEFAULT, OSC_FRAME_SIZES, type ParamMap, SAMPLE_TABLE_MAX_BYTES } from '../../vocabulary';
-import type { SampleStatus } from '../engine/actions/samples';
+import {
+  OSC_FRAME_DEFAULT,
+  OSC_FRAME_SIZES,
+  type ParamMap,
+  SAMPLE_TABLE_MAX_BYTES,
+  type SampleStatus,
+} from '../../vocabulary';
 
 /** What the browser lists as a sound. The engine tells the format by the bytes. */
 export const SAMPLE_EXTS = ['.wav', '.aif', '.aiff', '.aifc'] as const;

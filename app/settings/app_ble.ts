@@ -1,7 +1,7 @@
 // Bluetooth LE MIDI, where the platform has it. The engine searches, links and connects; the view keeps the names of the
 // devices that the player wants, says when its dialog is open, and draws the picture that the engine answers.
 
-import type { BlePicture } from '../engine/audio_engine_plugin';
+import type { BlePicture } from '../../vocabulary';
 import { installMixin, type PelmatraApp } from '../shell/app';
 import { createEl, eventManager, textEl, whenFree } from '../ui';
 

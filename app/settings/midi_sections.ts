@@ -1,8 +1,7 @@
 // The desk around the device: which instruments are played from and to, how late they are, and who keeps the time. All of
 // it is the engine's rig: a row shows the `midi` view and sends a patch, and what the engine makes of it comes back there.
 
-import { clampTo, MIDI_TRIM_MAX_EARLY_MS } from '../../vocabulary';
-import type { MidiDevice, MidiRig } from '../engine/audio_engine_plugin';
+import { clampTo, MIDI_TRIM_MAX_EARLY_MS, type MidiDevice, type MidiRig } from '../../vocabulary';
 import type { PelmatraApp } from '../shell/app';
 import {
   CC_TAKEOVER_MODES,

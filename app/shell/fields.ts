@@ -2,27 +2,24 @@
 // preferences included. A concern refines the types of its own fields here.
 
 import {
+  type AudioOutputs,
+  type Incident,
   type KitId,
   type LaneId,
   LFO_QUALITY_DEFAULT,
   MAX_PADS,
+  type MidiDevice,
+  type MidiRig,
   type ModKind,
   type ParamMap,
   type PatternId,
   type PlayheadTrail,
+  type RecoveryPin,
+  type SamplePreviewState,
+  type SampleStatus,
   type TrackId,
 } from '../../vocabulary';
-import type {
-  AudioOutputs,
-  Incident,
-  MidiDevice,
-  MidiRig,
-  OscPictures,
-  RecoveryPin,
-  SamplePreviewState,
-  SampleStatus,
-  VoicePicture,
-} from '../engine/audio_engine_plugin';
+import type { OscPictures, VoicePicture } from '../engine/audio_engine_plugin';
 import type { NativeAudioEngine } from '../engine/audio_native';
 import type { Exported } from '../files/app_files';
 import { FileStore } from '../files/file_store';

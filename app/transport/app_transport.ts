@@ -1,7 +1,7 @@
 // The bar of the app, and the ways in which the transport starts and stops. A start or stop that the engine made by
 // itself is only mirrored: a command sent back would undo what the engine keeps for its next start.
 
-import type { RemoteTransportEvent } from '../engine/audio_engine_plugin';
+import type { RemoteTransportEvent } from '../../vocabulary';
 import { installMixin, type PelmatraApp } from '../shell/app';
 import { byId, eventManager } from '../ui';
 import { trailOf } from './playhead';

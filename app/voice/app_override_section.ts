@@ -1,7 +1,6 @@
 // The part of the step view that gives a step a sound of its own: a switch, and under it the whole form of a voice.
 
-import { clampTo, ctrlRange, ctrlTargetString, stepOverrideActive } from '../../vocabulary';
-import type { VoicePreview } from '../engine/actions/previews';
+import { clampTo, ctrlRange, ctrlTargetString, stepOverrideActive, type VoicePreview } from '../../vocabulary';
 import { FileBrowser } from '../files/file_browser';
 import type { StepTarget } from '../grid/app_step_edits';
 import type { ModulatorContext } from '../modulation/modulators';

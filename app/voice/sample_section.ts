@@ -1,8 +1,7 @@
 // What only an oscillator with a sound of the project has: the sound itself, a wavetable's frame size, and a sample's
 // region and loop.
 
-import type { SoundRef } from '../../vocabulary';
-import type { SampleStatus } from '../engine/actions/samples';
+import type { SampleStatus, SoundRef } from '../../vocabulary';
 import { sampleRegionControls } from '../samples/region';
 import { oscFrameOf, oscFrameOptions, oscSampleName } from '../samples/sample_words';
 import { createEl, createSelect, eventManager, OSC_LOOP_OPTS, textEl } from '../ui';

@@ -13,8 +13,6 @@ import { json } from '../answers';
 import { args, bool, boolArg, fd, fdArg, kitArg, padArg, patternArg, textOrEmpty } from '../arguments';
 import { type Actions, bridgeError, type Call, misuse, once, shown } from '../call';
 
-export type * from '../../../vocabulary/answers';
-
 /** Where a load reads from: a stored file, a packaged preset, a recovery copy of a project. */
 export type LoadSource = { readonly fd: number } | { readonly bytes: Uint8Array } | { readonly pin: string };
 

@@ -4,8 +4,6 @@ import { asSent, intAnswer, json } from '../answers';
 import { type Arg, args, bool, int, num, pad } from '../arguments';
 import { type Actions, ask, fire, listen, misuse, none, shown } from '../call';
 
-export type * from '../../../vocabulary/answers';
-
 const rigPatch: Arg<MidiRig | null, string> = (action, patch) => {
   if (typeof patch === 'object' && !Array.isArray(patch)) return JSON.stringify(patch);
   throw misuse(action, `patch ${shown(patch)} is not an object or null`);

@@ -12,10 +12,6 @@ import { asSent, json } from '../answers';
 import { type Arg, args, bool, int, textOrEmpty, truth } from '../arguments';
 import { type Actions, bridgeError, listen, none, once, onceHeard, report } from '../call';
 
-export type * from '../../../vocabulary/answers';
-
-export type { Incident };
-
 export interface ExitRecord {
   readonly reason: number;
   readonly reasonName: string;

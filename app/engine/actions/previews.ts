@@ -5,8 +5,6 @@ import { args, boolArg, int, intArg, kitArg, optional, pad, padArg, patternArg }
 import { type Actions, fire, once } from '../call';
 import { type LoadSource, sourceArgs } from './files';
 
-export type * from '../../../vocabulary/answers';
-
 export const previewActions = {
   previewVoice: once(json<VoicePreview>, (action, track: string, source: LoadSource) => [
     padArg(track),

@@ -10,8 +10,6 @@ import { answerInt, floats, json } from '../answers';
 import { args, fdArg, int, intArg, num, pad, padArg, textArg } from '../arguments';
 import { type Actions, fire, listen, malformed, none, once } from '../call';
 
-export type * from '../../../vocabulary/answers';
-
 export interface SamplePeaks {
   readonly peak: number;
   /** Per column its lowest, then its highest value. */

@@ -4,8 +4,6 @@ import { asSent, json } from '../answers';
 import { args, asText, intArg, pad, padArg, pattern, patternOrNoneArg, truth } from '../arguments';
 import { type Actions, ask, askOrZero, fire, misuse, none, once, shown } from '../call';
 
-export type * from '../../../vocabulary/answers';
-
 export const storeActions = {
   loadProject: ask(asSent<string>, args(asText, truth)),
   applyEdit: askOrZero(asSent<number>, args(asText)),

@@ -27,8 +27,6 @@ import {
   toEach,
 } from '../call';
 
-export type * from '../../../vocabulary/answers';
-
 /** What the facade remembers between calls. */
 export interface StreamState {
   /** The rate last reported, in Hz. */
