@@ -6,8 +6,6 @@ import type { Answer, Call, CallName, Calls, EventName, Events, Json, Order, ToE
 import { Lanes } from './lanes';
 
 export type Action = (...args: never[]) => unknown;
-/** Actions by name. */
-export type Actions = { readonly [action: string]: Action };
 export type Services = { readonly [service: string]: ReadonlyMap<string, Action> };
 
 /** An answer may come late. To a call that has none, whatever was done is one. */

@@ -128,6 +128,7 @@ export class Edit<Fields extends object> extends Reader<Fields> {
     return this.value(name) === undefined ? null : this.idOrNull(kind, name);
   }
 
+  /** Its pattern and its track, for edits whose row names them: for another the compiler finds nothing here. */
   get slot(): Fields extends AtPattern ? PatternId : undefined {
     return this.id('pat', 'slot' as NameOf<Fields>) as Edit<Fields>['slot'];
   }

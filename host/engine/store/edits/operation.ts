@@ -73,11 +73,7 @@ export function showing<Place extends object, Op extends EditAt<Place>>(
 type Copy<Fields extends object> = (project: Project, edit: Edit<Fields>, clipboards: Clipboards) => void;
 
 /** Copies fill a clipboard and leave the project alone, which reads as a refusal. */
-export function copying<Op extends EditName>(
-  copies: {
-    readonly [op in Op]: Copy<Edits[op]>;
-  },
-): Operations<Op> {
+export function copying<Op extends EditName>(copies: { readonly [op in Op]: Copy<Edits[op]> }): Operations<Op> {
   const operations = Object.entries<Copy<never>>(copies).map(([op, copy]) => [
     op,
     (project: Project, edit: Edit<never>, desk: Desk) => {
