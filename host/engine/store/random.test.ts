@@ -1,8 +1,20 @@
 import { describe, expect, it } from 'vitest';
 import { chance, EditSource, OPS } from '../../../tests/fixtures/random_edits';
-import { type ItemId, idKindOf, idToWire, PAD_REF_PARAMS, type ParamMap, type Project } from '../../../vocabulary';
+import {
+  type ItemId,
+  idKindOf,
+  idToWire,
+  PAD_REF_PARAMS,
+  type ParamMap,
+  type PatternHead,
+  type PatternId,
+  type Project,
+} from '../../../vocabulary';
+import { SILENCE } from '../../sound/transport/notes';
+import { Transport } from '../../sound/transport/transport';
 import { changedBranches, withBranches } from './branches';
 import { operations } from './edits';
+import type { Desk } from './edits/operation';
 import type { Counters } from './ids';
 import { readDocument } from './load';
 import { ProjectStore } from './store';
@@ -21,6 +33,9 @@ const MAKING = [
   'addLfo',
   'addLane',
   'addTrack',
+  'addSongPattern',
+  'setSlotChainMode',
+  'setSlotChainNext',
 ];
 
 const COPIES = /^copy(?!Kit)/;
@@ -115,6 +130,18 @@ function broken(project: Project): string[] {
   return faults;
 }
 
+/** Patterns from which the music comes to an end by itself, if nobody steps in. */
+function ending({ patterns }: Project): PatternId[] {
+  const end = (head: PatternHead | undefined, passed: readonly PatternHead[]): boolean => {
+    if (!head || head.chainMode === 'repeat' || passed.includes(head)) return !head;
+    return end(
+      patterns.find(({ id }) => id === head.chainNext && id !== head.id),
+      [...passed, head],
+    );
+  };
+  return patterns.filter((head) => end(head, [])).map(({ id }) => id);
+}
+
 /** Ids that are there twice, or that would be minted again. */
 function brokenIds(text: string, counters: Counters): string[] {
   const ids = new Set<string>();
@@ -167,19 +194,36 @@ describe('thousands of edits by chance', () => {
       logged = withBranches(logged, row) as Project;
     });
     let views = viewsOf(store);
+    const transport = new Transport(48000, SILENCE, 1);
+    store.onChange(({ after, gen }) => transport.stage(after, gen));
+    transport.stage(store.project, 1);
+    transport.play(false);
+    const { clipboards } = Reflect.get(store, 'desk') as Desk;
 
     for (let count = 0; count < EDITS; count++) {
       let op = source.one(random() < 0.3 ? MAKING : OPS);
       if (SWEEPING.test(op) && random() < 0.85) op = source.one(MAKING);
       const waiting = OPS.filter((name) => !accepted.has(name) && !COPIES.test(name));
       if (waiting.length && random() < 0.15) op = source.one(waiting);
-      if (isFull(store.project, op)) op = 'setOctave';
+      if (isFull(store.project, op)) op = op === 'addSongPattern' ? 'deleteSongPattern' : 'setOctave';
       const edit = source.next(store.project, op);
       const said = `edit ${count}: ${JSON.stringify(edit)}`;
       if (random() < 0.3) store.checkpoint();
       const before = store.project;
       const { counters, generation } = store;
+      const cue = before.patterns[count % before.patterns.length].id;
+      transport.queuePattern(cue);
+      const copied = Object.entries(clipboards);
       const gen = store.applyEdit(JSON.stringify(edit));
+
+      // What comes next, what a paste brings and where the music ends is for the player to say.
+      const { patterns } = store.project;
+      expect(transport.cue, said).toBe(patterns.some(({ id }) => id === cue) ? cue : null);
+      if (!COPIES.test(op)) expect(Object.entries(clipboards), said).toEqual(copied);
+      if (!/^setSlotChain/.test(op)) {
+        const both = (ends: PatternId[]) => ends.filter((id) => [before, store.project].every((one) => one.cells[id]));
+        expect(both(ending(store.project)).sort(), said).toEqual(both(ending(before)).sort());
+      }
 
       if (gen === 0) {
         expect(store.project === before && store.generation === generation, said).toBe(true);

@@ -22,6 +22,24 @@ export function placeOfRow(project: Project | null, id: RowId | null): number {
   return project && id ? project.song.findIndex((row) => row.id === id) : -1;
 }
 
+/** Where a row that is gone would stand now: behind the last of those before it that are left. */
+export function placeOfRemoved(project: Project, song: readonly SongRow[], place: number): number {
+  const earlier = song.slice(0, place).findLast(({ id }) => placeOfRow(project, id) >= 0);
+  return earlier ? placeOfRow(project, earlier.id) + 1 : 0;
+}
+
+/** The document with a pattern that was deleted from it, as it was before. */
+export function withPattern(project: Project, pattern: PatternHead, { cells, lanes }: Project): Project {
+  const { id, kitId } = pattern;
+  if (patternOf(project, id) || !project.kits[kitId]) return project;
+  return {
+    ...project,
+    patterns: [...project.patterns, pattern],
+    cells: { ...project.cells, [id]: cells[id] },
+    lanes: { ...project.lanes, [id]: lanes[id] },
+  };
+}
+
 export function rowPassBeats(project: Project, row: SongRow): number {
   return passBeats(row.beats ?? patternOf(project, row.pattern)?.patternBeats ?? 4);
 }

@@ -191,6 +191,37 @@ describe('edits while playing', () => {
     expect(trail(listener)).toMatchObject({ playing: 1, pattern: 'pat2', pendingPattern: null });
   });
 
+  test('a deleted pattern plays its pass of a song to the end; then comes what stood behind it, or the end', () => {
+    const music = (pitch: number) => ({
+      tracks: { pad1: { cells: cells(16, { 0: step([pitch]), 8: step([pitch]) }) } },
+    });
+    const rows = (...patterns: PatternId[]) =>
+      patterns.map((pattern, at) => ({ id: `row${at + 1}` as const, pattern }));
+    const heard = (...song: PatternId[]) => {
+      const full = project({ patterns: [music(60), music(62)], song: rows(...song) });
+      const listener = new Listener(full);
+      const playing = song.lastIndexOf('pat2');
+      listener.transport.play(true);
+      listener.run((playing + 0.2) * BAR);
+      const left = { ...full, patterns: [full.patterns[0]], song: full.song.filter((row) => row.pattern === 'pat1') };
+      const { pat1 } = full.cells;
+      listener.transport.stage({ ...left, cells: { pat1 }, lanes: { pat1: {} } }, 2);
+      // Any later edit comes by the same way.
+      listener.transport.stage({ ...left, cells: { pat1 }, lanes: { pat1: {} } }, 3);
+      const notes = listener.run((playing + 3) * BAR).map(([frame, pitch]) => [frame / BAR - playing, pitch]);
+      return [notes, listener.transport.playing];
+    };
+    expect(heard('pat1', 'pat2')).toEqual([[[0.5, 62]], false]);
+    expect(heard('pat1', 'pat2', 'pat2', 'pat1')).toEqual([
+      [
+        [0.5, 62],
+        [1, 60],
+        [1.5, 60],
+      ],
+      false,
+    ]);
+  });
+
   test('another kit takes over at the same place; sounding notes keep their ends', () => {
     const kits = { kit1: { pad1: {} }, kit2: { pad2: {} } };
     const list = cells(16, {

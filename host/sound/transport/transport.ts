@@ -24,7 +24,17 @@ import { type MidiOut, Notes, Outlet, type Sink } from './notes';
 import { Place } from './place';
 import { Recorder } from './recorder';
 import { Sequencer, type Span } from './sequencer';
-import { afterPattern, afterRow, type Follower, patternOf, placeOfRow, rowTempo, viewedPattern } from './song';
+import {
+  afterPattern,
+  afterRow,
+  type Follower,
+  patternOf,
+  placeOfRemoved,
+  placeOfRow,
+  rowTempo,
+  viewedPattern,
+  withPattern,
+} from './song';
 import { type Lens, pitchLens } from './track';
 
 /** So long before its end a pass tells where the music will go on. */
@@ -153,9 +163,11 @@ export class Transport {
   // Staging
 
   /** Takes the document as it is now. `replaced`: it is another project, and nothing of the old one may go on. */
-  stage(project: Project, gen: number, replaced = false): void {
+  stage(document: Project, gen: number, replaced = false): void {
     if (replaced) this.forget();
     const before = this.project;
+    // A song plays the pass of a deleted pattern to its end.
+    const project = before && this.place?.row ? withPattern(document, this.place.pattern, before) : document;
     this.project = project;
     this.gen = gen;
     this.moves++;
@@ -186,12 +198,11 @@ export class Transport {
     if (rowPlace >= 0) {
       place.row = project.song[rowPlace];
       place.rowPlace = rowPlace;
-    }
+    } else if (row && before) place.rowPlace = placeOfRemoved(project, before.song, place.rowPlace);
     const pattern = patternOf(project, place.pattern.id);
     if (!pattern) {
-      const next = row && project.song[place.rowPlace];
       const viewed = viewedPattern(project);
-      if (next) this.enterRow(next, this.now);
+      if (row) this.moveOn(this.now);
       else if (viewed) this.enter(viewed, null, this.now);
       return;
     }

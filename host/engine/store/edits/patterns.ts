@@ -41,6 +41,16 @@ export function newPattern(project: Project, id: PatternId, name: string, kitId:
   };
 }
 
+/**
+ * What led to a pattern that goes leads on to where that one led. If that is nowhere, or back to itself, it repeats: as a
+ * chain without a next it would end the music.
+ */
+function relinked(head: PatternHead, { id, chainMode, chainNext }: PatternHead): PatternHead {
+  if (head.chainNext !== id) return head;
+  const leadsOn = chainMode === 'chain' && chainNext !== head.id && chainNext !== id;
+  return leadsOn ? { ...head, chainNext } : { ...head, chainMode: 'repeat', chainNext: null };
+}
+
 const patternLists = showing(metaView, {
   setCurrentSongPattern(project, edit) {
     return withCurrent(project, edit.id('pat', 'pattern'));
@@ -67,9 +77,7 @@ const patternLists = showing(metaView, {
     const head = headOf(project, edit.id('pat', 'pattern'));
     if (project.patterns.length === 1) refuse();
     const at = project.patterns.indexOf(head);
-    const patterns = project.patterns
-      .filter((one) => one !== head)
-      .map((one) => (one.chainNext === head.id ? { ...one, chainNext: null } : one));
+    const patterns = project.patterns.filter((one) => one !== head).map((one) => relinked(one, head));
     const song = project.song.filter((row) => row.pattern !== head.id);
     const next = {
       ...project,
