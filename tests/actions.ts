@@ -199,6 +199,7 @@ export const ACTIONS: Readonly<Record<CallName, ActionCase>> = {
   offlineInitFd: answers(status, WRITE, 4800, 48000, 16),
   offlineRenderSpanToFd: answers(status, 4800),
   offlineRenderedFrames: answers(int),
+  offlineClippedSamples: answers(int),
   offlineCloseFd: answers(status),
   exportMidiToFd: answers(status, WRITE),
   stemPlan: answers(list(record({ label: text })), 0),

@@ -207,6 +207,7 @@ export interface Calls extends Listening {
   offlineInitFd(fd: number, totalFrames: number, sampleRate: number, bitDepth: number): OfflineStatus;
   offlineRenderSpanToFd(frames: number): OfflineStatus;
   offlineRenderedFrames(): number;
+  offlineClippedSamples(): number;
   offlineCancelRender(): void;
   offlineCloseFd(): OfflineStatus;
   exportMidiToFd(fd: number): OfflineStatus;

@@ -43,7 +43,13 @@ export interface RenderRequest {
 
 /** A `failure` is the sentence that says why there is no file. */
 export type RenderResult =
-  | { readonly cancelled: boolean; readonly tailTruncated: boolean; readonly failure?: undefined }
+  | {
+      readonly cancelled: boolean;
+      readonly tailTruncated: boolean;
+      /** Some of it is louder than its file can say. */
+      readonly clipped: boolean;
+      readonly failure?: undefined;
+    }
   | { readonly failure: string };
 
 const bitsOf = (depth: string) => (depth === 'float' ? 32 : depth === '24' ? 24 : 16);
@@ -101,6 +107,7 @@ export class AppRender {
     else if (!result.cancelled) {
       this._fsUsed('export', chosen);
       if (result.tailTruncated) this._warnTailTruncated(1);
+      if (result.clipped) this._warnClipped([file]);
       await this._exportDone(what, root, sub, [file]);
     }
   }
@@ -195,7 +202,8 @@ export class AppRender {
       if (code !== OFFLINE_STATUS.ok && code !== OFFLINE_STATUS.cancelled) {
         return { failure: `Render failed (code ${code})` };
       }
-      return { cancelled: isCancelled(), tailTruncated: exportTailHitGuard(addTail, tail, sampleRate) };
+      const clipped = (await engine.offlineClippedSamples()) > 0;
+      return { cancelled: isCancelled(), tailTruncated: exportTailHitGuard(addTail, tail, sampleRate), clipped };
     } finally {
       endReadout();
     }
@@ -243,6 +251,7 @@ export class AppRender {
     const { root, name: folder } = chosen;
     const sub = joinPath(chosen.sub, folder);
     const written: string[] = [];
+    const clipped: string[] = [];
     let cut = 0;
     let failure: string | null = null;
     let refused = false;
@@ -272,6 +281,7 @@ export class AppRender {
         if (result.cancelled) break;
         written.push(file);
         if (result.tailTruncated) cut++;
+        if (result.clipped) clipped.push(file);
       }
       return isCancelled();
     });
@@ -279,6 +289,7 @@ export class AppRender {
     if (failure !== null || refused) return;
     if (!cancelled) this._fsUsed('export', chosen);
     if (cut > 0) this._warnTailTruncated(cut);
+    if (clipped.length > 0) this._warnClipped(clipped);
     if (cancelled && written.length > 0) {
       const count = `${written.length} of ${plan.length} stems were written to “${folder}”.`;
       this._openAlertDialog('Stems export cancelled', `${count} The one being rendered was removed.`);
@@ -292,6 +303,14 @@ export class AppRender {
     await engine.offlineInit(sampleRate);
     await engine.offlineStartSongStem(pad ?? null, lane ?? null);
     if (bypassMaster) await engine.offlineSetMasterBypass(true);
+  }
+
+  _warnClipped(this: PelmatraApp, files: readonly string[]): void {
+    const names = files.map((file) => `“${file}”`).join(', ');
+    this._openAlertDialog(
+      'Louder than the file can hold',
+      `The loudest moments are cut off in ${names}. Export again with 32-bit float, which keeps them, or turn the sound down.`,
+    );
   }
 
   _warnTailTruncated(this: PelmatraApp, n: number): void {

@@ -97,7 +97,7 @@ export class AppTransport {
   }
 
   /** The same for every stop, whoever made it. The armed song and the armed record stay. */
-  _afterTransportStopped(this: PelmatraApp): void {
+  _afterTransportStopped(this: PelmatraApp, ringsOut = false): void {
     this._enginePlayheadActive = false;
     this._endAllRecordStrokes();
     this._songEntryRepeat = 0;
@@ -106,21 +106,21 @@ export class AppTransport {
     this._pullTransport();
     this._refreshPatternSelect();
     this._padHighlightStep.fill(-1);
-    this.engine.allNotesOff();
+    if (!ringsOut) this.engine.allNotesOff();
     this._releaseAllLatched();
     this._paintTransportButtons();
     this._scheduleStepsAreaRender();
   }
 
-  /** A start or a stop that has already happened. */
-  _onRemoteTransport(this: PelmatraApp, playing: boolean): void {
+  /** A start or a stop that has already happened. Music that came to its own end rings out, as it does in a file. */
+  _onRemoteTransport(this: PelmatraApp, playing: boolean, ringsOut = false): void {
     if (playing === this.playing) return;
     this.playing = playing;
     if (playing) {
       this._pushRecordConfig();
       this._startEnginePlayheadLoop();
       this._paintTransportButtons();
-    } else this._afterTransportStopped();
+    } else this._afterTransportStopped(ringsOut);
     this._refreshAutoRecordArmed();
   }
 
@@ -160,7 +160,7 @@ export class AppTransport {
   _onEngineStoppedItself(this: PelmatraApp): void {
     if (!this.playing) return;
     const song = this._songPlaying;
-    this._onRemoteTransport(false);
+    this._onRemoteTransport(false, true);
     if (song) this._setSongRow(null);
   }
 

@@ -53,6 +53,17 @@ export function wavHead(frames: number, rate: number, format: SoundFormat): Uint
   return new Uint8Array(view.buffer);
 }
 
+/** How many samples a file of whole numbers cuts off, because they are louder than it can say. */
+export function cutSamples(left: Float32Array, right: Float32Array, format: SoundFormat): number {
+  if (format === 'float32') return 0;
+  let cut = 0;
+  for (let i = 0; i < left.length; i++) {
+    if (Math.abs(left[i]) > 1) cut++;
+    if (Math.abs(right[i]) > 1) cut++;
+  }
+  return cut;
+}
+
 /** Silence stays silence: whole numbers are rounded without any noise, and held to what they can say. */
 export function wavSamples(left: Float32Array, right: Float32Array, format: SoundFormat): Uint8Array<ArrayBuffer> {
   const bytes = new Uint8Array(left.length * frameBytes[format]);

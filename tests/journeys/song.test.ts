@@ -72,7 +72,7 @@ test('four rows are made from nothing, each field as it was typed and as the sto
   expect(errors).toEqual([]);
 });
 
-test('a song plays to its end, each row for its passes, and stands on its first row again', async () => {
+test('a song plays to its end, each row for its passes, rings out, and stands on its first row again', async () => {
   const { page, errors } = await openSong();
   const ids = await fillSong(page, 3);
   await page.tap('.song-mode-toggle');
@@ -86,6 +86,7 @@ test('a song plays to its end, each row for its passes, and stands on its first 
       const mark = live && `${live.dataset.row} ${live.querySelector('.song-cue-rep')?.textContent}`;
       if (mark && seen.at(-1) !== mark) seen.push(mark);
     };
+    app.engine.allNotesOff = () => seen.push('cut off');
   });
   await page.tap('#play-btn');
   await page.waitForFunction(() => app._engineSawPlaying);

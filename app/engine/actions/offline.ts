@@ -27,6 +27,7 @@ export const offlineActions = {
   offlineInitFd: once(intAnswer, args(int('fd'), int('totalFrames'), num('sampleRate'), int('bitDepth'))),
   offlineRenderSpanToFd: once(intAnswer, args(int('numFrames'))),
   offlineRenderedFrames: once(intAnswer, none),
+  offlineClippedSamples: once(intAnswer, none),
   offlineCloseFd: once(intAnswer, none),
   exportMidiToFd: once(intAnswer, args(int('fd'))),
   offlineCancelRender: once(done, none),

@@ -26,6 +26,7 @@ export function exportActions(offline: Offline, store: ProjectStore, descriptors
       offline.open(descriptors.takeWriter(fd), numberOf(total, 0), numberOf(rate, 8000, 192000), bits),
     offlineRenderSpanToFd: (frames: number) => offline.render(numberOf(frames, 0)),
     offlineRenderedFrames: () => offline.written,
+    offlineClippedSamples: () => offline.clipped,
     offlineCancelRender: () => offline.cancel(),
     offlineCloseFd: () => offline.close(),
 

@@ -11,6 +11,25 @@ import type { Arming, Piece } from './take';
 const DRUMS = 10;
 const OTHERS = [1, 2, 3, 4, 5, 6, 7, 8, 9, 11, 12, 13, 14, 15, 16];
 
+/** What a drum is called, and the key on which a drum kit has it: the first that fits. */
+const DRUM_KEYS: readonly (readonly [called: RegExp, key: number])[] = [
+  [/\bconga/i, 63],
+  [/\bkick|\bbass ?drum/i, 36],
+  [/\brim|\bside ?stick/i, 37],
+  [/\bsnare/i, 38],
+  [/\bclap|\bsnap/i, 39],
+  [/\bopen\b|\bwide hat/i, 46],
+  [/\bhat|\bhi-?hat/i, 42],
+  [/\b(low|floor|deep)\b.*\btom|\btom\b.*\blow/i, 41],
+  [/\btom/i, 47],
+  [/\bcrash|\bcymbal/i, 49],
+  [/\bride/i, 51],
+  [/\btambourine/i, 54],
+  [/\bcow ?bell/i, 56],
+  [/\bshaker/i, 70],
+  [/\bwood/i, 76],
+];
+
 /** Ticks behind frames: rows and patterns have tempi of their own. */
 function ticksOf({ passes, rate }: Played): (frame: number) => number {
   return (frame) => {
@@ -25,8 +44,22 @@ function ticksOf({ passes, rate }: Played): (frame: number) => number {
   };
 }
 
+/** A drum that always plays the same note has the key of its kind: anywhere else that note is some other drum. */
+function drumKey({ name = '', voiceName = '' }: Pad, played: readonly MidiOut[]): number | null {
+  const notes = new Set(played.map((event) => (event.kind === 'noteOn' ? event.note : null)));
+  notes.delete(null);
+  if (notes.size > 1) return null;
+  const find = (words: string) => DRUM_KEYS.find(([called]) => called.test(words))?.[1];
+  return find(voiceName) ?? find(name) ?? null;
+}
+
 /** Notes end before others begin, and none is shorter than a tick. */
-function eventsOf(played: readonly MidiOut[], channel: number, tickOf: (frame: number) => number): Timed[] {
+function eventsOf(
+  played: readonly MidiOut[],
+  channel: number,
+  key: number | null,
+  tickOf: (frame: number) => number,
+): Timed[] {
   const starts: Timed[] = [];
   const ends: Timed[] = [];
   const open = new Map<number, number>();
@@ -36,9 +69,9 @@ function eventsOf(played: readonly MidiOut[], channel: number, tickOf: (frame: n
     } else if (event.kind === 'noteOn') {
       const tick = tickOf(event.frame);
       open.set(event.note, tick);
-      starts.push([tick, noteOn(channel, event.note, event.velocity)]);
+      starts.push([tick, noteOn(channel, key ?? event.note, event.velocity)]);
     } else if (event.kind === 'noteOff') {
-      ends.push([Math.max(tickOf(event.frame), (open.get(event.note) ?? 0) + 1), noteOff(channel, event.note)]);
+      ends.push([Math.max(tickOf(event.frame), (open.get(event.note) ?? 0) + 1), noteOff(channel, key ?? event.note)]);
     }
   }
   return [...ends, ...starts];
@@ -50,6 +83,16 @@ function kitsOf(project: Project): KitId[] {
     (row) => (patternOf(project, row.pattern) ?? viewedPattern(project))?.kitId ?? [],
   );
   return [...new Set([...played, ...(Object.keys(project.kits) as KitId[])])];
+}
+
+/** The ticks on which the music changes to each kit. */
+function arrivals({ passes }: Played): ReadonlyMap<KitId, readonly number[]> {
+  const ticks = new Map<KitId, number[]>();
+  for (const [at, { kit, beat }] of passes.entries()) {
+    if (kit === passes[at - 1]?.kit) continue;
+    ticks.set(kit, [...(ticks.get(kit) ?? []), Math.round(beat * TICKS)]);
+  }
+  return ticks;
 }
 
 /** The scope's name stands over the first track; a track alone is heard alone. */
@@ -64,22 +107,33 @@ export function midiScore({ project, arming }: Piece, played: Played): Uint8Arra
     if (events) events.push(event);
     else byTrack.set(event.track, [event]);
   }
-
-  let others = 0;
-  const tracks = kitsOf(project).flatMap((id) => {
-    const { order, pads } = project.kits[id];
-    return order.flatMap((track, place): MidiTrack[] => {
+  const heard = kitsOf(project).flatMap((kit) => {
+    const { order, pads } = project.kits[kit];
+    return order.flatMap((track, place) => {
       const events = byTrack.get(track);
-      if (!events) return [];
       const pad: Pad = pads[track];
       const { machine } = trackPlay(pad);
-      const midi = pad.midi ?? PAD_MIDI_ABSENT;
-      const channel =
-        machine === 'midi' ? midi.channel || 1 : machine === 'drum' ? DRUMS : OTHERS[others++ % OTHERS.length];
-      const patch = machine === 'midi' ? patchMessages(channel, midi, pad.ccControls ?? []) : [];
-      const timed = [...patch.map((bytes): Timed => [0, bytes]), ...eventsOf(events, channel, tickOf)];
-      return [{ name: pad.name?.trim() || `Pad ${place + 1}`, events: timed }];
+      return events ? [{ kit, place, pad, machine, midi: pad.midi ?? PAD_MIDI_ABSENT, events }] : [];
     });
+  });
+
+  // An instrument's channel is its own as long as there are others: it has a program and controllers there.
+  const instruments = new Set(heard.map(({ machine, midi }) => (machine === 'midi' ? midi.channel || 1 : DRUMS)));
+  const free = OTHERS.filter((channel) => !instruments.has(channel));
+  const others = free.length ? free : OTHERS;
+  let turn = 0;
+  const patched = arrivals(played);
+  const tracks = heard.map(({ kit, place, pad, machine, midi, events }): MidiTrack => {
+    const isMidi = machine === 'midi';
+    const isDrum = machine === 'drum';
+    const channel = isMidi ? midi.channel || 1 : isDrum ? DRUMS : others[turn++ % others.length];
+    const patch = isMidi ? patchMessages(channel, midi, pad.ccControls ?? []) : [];
+    const patches = (patched.get(kit) ?? []).flatMap((tick) => patch.map((bytes): Timed => [tick, bytes]));
+    const key = isDrum ? drumKey(pad, events) : null;
+    return {
+      name: pad.name?.trim() || `Pad ${place + 1}`,
+      events: [...patches, ...eventsOf(events, channel, key, tickOf)],
+    };
   });
   const { timeSigNum, timeSigDen } = project.info;
   const tempi = played.passes

@@ -38,6 +38,20 @@ test('what never falls silent ends at the limit, faded to nothing', async () => 
   expect(before.some((sample) => Math.abs(sample) > 1e-3)).toBe(true);
 });
 
+test('what was louder than its file can say is counted, and floats keep it', async () => {
+  const { kit1 } = song.kits;
+  const { pad2 } = kit1.pads;
+  const clipped = async (gain: number, bits: number) => {
+    const pads = { ...kit1.pads, pad2: { ...pad2, params: { ...pad2.params, gain } } };
+    const { offline, file } = desk(memoryScratch);
+    const document = { ...song, kits: { ...song.kits, kit1: { ...kit1, pads } } };
+    await file(document, ['armPattern', 'pat1', 'pad2'], { bits, bypass: true });
+    return offline.clipped;
+  };
+  expect(await clipped(4, 16)).toBeGreaterThan(10);
+  expect([await clipped(4, 32), await clipped(0.1, 16)]).toEqual([0, 0]);
+});
+
 test.each([0, 2])(
   'stems of two kits have files of their own and add up to the mix, with %i helpers',
   async (helpers) => {

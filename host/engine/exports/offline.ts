@@ -4,7 +4,7 @@
  */
 import { OFFLINE_STATUS, type OfflineStatus, type Project, type Stem } from '../../../vocabulary';
 import type { SoundFormat } from '../../sound/pcm';
-import { WAV_FORMATS, wavHead, wavSamples } from '../../sound/wav';
+import { cutSamples, WAV_FORMATS, wavHead, wavSamples } from '../../sound/wav';
 import { Fault } from '../fault';
 import type { Writer } from '../files/descriptors';
 import type { Scratch } from '../files/file_store';
@@ -33,6 +33,8 @@ const armingOf = ({ pad, lane }: Stem): Arming => ['armStem', pad ?? null, lane 
 export class Offline {
   /** Frames in the file so far. */
   written = 0;
+  /** Samples of it that were too loud for its format. */
+  clipped = 0;
   private engine: Engine | null = null;
   private stems: { readonly project: Project; readonly plan: readonly Stem[] } | null = null;
   private takes: Take[] = [];
@@ -48,6 +50,7 @@ export class Offline {
     this.engine = { rate, project: null, arming: null, bypass: false, fade: [0, 0], heard: false, out: null };
     this.cancelled = false;
     this.written = 0;
+    this.clipped = 0;
   }
 
   load(project: Project): void {
@@ -170,6 +173,7 @@ export class Offline {
       const status = await writing;
       if (this.cancelled || status !== ok) return this.cancelled ? cancelled : status;
       fadeOut(samples, this.written, engine.fade);
+      this.clipped += cutSamples(samples.left, samples.right, format);
       writing = written(writer.write(wavSamples(samples.left, samples.right, format)));
       this.written += count;
     }

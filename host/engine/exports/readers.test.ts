@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
 import { desk, song } from '../../../tests/fixtures/export_desk';
+import { type KitId, PAD_MIDI_ABSENT, type TrackId } from '../../../vocabulary';
 import { cells, note, project, step } from '../../sound/transport/fixture';
 
 const folder = mkdtempSync(join(tmpdir(), 'export-'));
@@ -106,7 +107,7 @@ test.skipIf(lacks('midicsv'))('a MIDI file holds the notes of the grid', async (
     [9, 65],
     [9, 69],
   ] as const;
-  expect(notes(3)).toEqual(played(0, 8 / 3, chords));
+  expect(notes(3)).toEqual(played(1, 8 / 3, chords));
   // The last one would ring into the row that cuts it short.
   expect(notes(4)).toEqual(
     played(0, 4, [
@@ -120,4 +121,27 @@ test.skipIf(lacks('midicsv'))('a MIDI file holds the notes of the grid', async (
   ]);
   const ends = read.filter(([, , kind]) => kind === 'End_track').map(([, tick]) => tick);
   expect(new Set(ends)).toEqual(new Set([`${10 * beat}`]));
+});
+
+test.skipIf(lacks('midicsv'))('in a MIDI file each instrument has its program whenever its kit begins', async () => {
+  const hit = { cells: cells(16, { 0: step([60]) }) };
+  const plain = project({
+    kits: {
+      kit1: { pad1: { padType: 'midi' }, pad2: { padType: 'poly' }, pad3: { padType: 'drum' } },
+      kit2: { pad4: { padType: 'midi' } },
+    },
+    patterns: [{ tracks: { pad1: hit, pad2: hit, pad3: hit } }, { kitId: 'kit2', tracks: { pad4: hit } }],
+    song: [{}, { pattern: 'pat2' }, {}],
+  });
+  const set = (kit: KitId, pad: TrackId, fields: object) => Object.assign(plain.kits[kit].pads[pad], fields);
+  set('kit1', 'pad1', { midi: { ...PAD_MIDI_ABSENT, channel: 1, program: 48 } });
+  set('kit2', 'pad4', { midi: { ...PAD_MIDI_ABSENT, channel: 1, program: 16 } });
+  set('kit1', 'pad3', { name: 'Snare' });
+  const { bytes } = await desk(() => null).midi(plain, ['armSong']);
+  const told = lines(bytes)
+    .filter(([, , kind]) => /^(Program|Note_on)_c$/.test(kind))
+    .map(([, tick, kind, channel, value]) => `${Number(tick) / 960} ${kind[0]} ${channel} ${value}`)
+    .sort();
+  const first = (beat: number) => [`${beat} N 0 60`, `${beat} N 1 60`, `${beat} N 9 38`, `${beat} P 0 48`];
+  expect(told).toEqual([...first(0), '4 N 0 60', '4 P 0 16', ...first(8)]);
 });

@@ -48,6 +48,7 @@ export interface Pass {
   /** Quarter notes from the top of the whole. */
   readonly beat: number;
   readonly bpm: number;
+  readonly kit: KitId;
 }
 
 /** Where the music will go on. */
@@ -646,10 +647,10 @@ export class Transport {
   passesLeft(): Pass[] {
     const passes: Pass[] = [];
     for (let beat = 0; this.place; ) {
-      const { from, end } = this.place;
+      const { from, end, pattern } = this.place;
       const frame = this.clock.frameAt(from);
       const to = this.clock.frameAt(end);
-      passes.push({ frame, end: frameOf(to), beat, bpm: this.clock.bpm });
+      passes.push({ frame, end: frameOf(to), beat, bpm: this.clock.bpm, kit: pattern.kitId });
       beat += end - from;
       this.moveOn(to);
     }
