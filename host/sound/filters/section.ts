@@ -59,7 +59,10 @@ export function shapeBell(section: Float64Array, at: number): void {
   section[at + 5] = -heard * a2;
 }
 
-/** Renders one section in place with standing coefficients. */
+/**
+ * Renders one section in place with standing coefficients. Each frame has to wait for the one before it, and that is most
+ * of what a filter costs: so two of them are worked out from the same state.
+ */
 export function runSection(
   io: Float32Array,
   from: number,
@@ -75,14 +78,34 @@ export function runSection(
   const direct = section[at + 3];
   const band = section[at + 4];
   const low = section[at + 5];
+  const stay = 1 - lift;
+  // What the state and the first input are to the state, and to the output, two frames on.
+  const turned = turn * turn - cross * cross;
+  const crossed = cross * (turn + stay);
+  const stayed = stay * stay - cross * cross;
+  const inTurn = cross * (turn - lift);
+  const inStay = cross * cross + stay * lift;
+  const nextDirect = band * cross + low * lift;
+  const nextBand = band * turn + low * cross;
+  const nextLow = low * stay - band * cross;
+  const even = to - ((to - from) & 1);
   let s1 = memory[m];
   let s2 = memory[m + 1];
-  for (let i = from; i < to; i++) {
+  for (let i = from; i < even; i += 2) {
     const x = io[i];
-    const e = x - s2;
-    io[i] = direct * x + band * s1 + low * s2;
-    s2 = s2 + cross * s1 + lift * e;
-    s1 = turn * s1 + cross * e;
+    const y = io[i + 1];
+    io[i] = direct * x + (band * s1 + low * s2);
+    io[i + 1] = direct * y + nextDirect * x + (nextBand * s1 + nextLow * s2);
+    const next = turned * s1 - crossed * s2 + (inTurn * x + cross * y);
+    s2 = crossed * s1 + stayed * s2 + (inStay * x + lift * y);
+    s1 = next;
+  }
+  if (even < to) {
+    const x = io[even];
+    io[even] = direct * x + (band * s1 + low * s2);
+    const next = turn * s1 - cross * s2 + cross * x;
+    s2 = cross * s1 + stay * s2 + lift * x;
+    s1 = next;
   }
   memory[m] = settled(s1);
   memory[m + 1] = settled(s2);
