@@ -139,6 +139,20 @@ export class FakeBrowser {
     while (this.database.advance());
   }
 
+  /** All that is stored now. */
+  get records(): Stored[] {
+    return this.database.records;
+  }
+
+  look([store, key]: Stored): unknown {
+    return this.database.tables.get(store)?.get(key);
+  }
+
+  /** What a power cut leaves of a record: null, or what does not read at all. */
+  spoil([store, key]: Stored, value: unknown): void {
+    this.database.tables.get(store)?.set(key, value);
+  }
+
   /** The tab ends at once, or is put to sleep: what it was about to write is taken back. */
   stop(tab: Tab, how: 'gone' | 'asleep'): void {
     tab[how] = true;
@@ -256,16 +270,25 @@ class Range {
 }
 
 type Table = Map<Key, unknown>;
+export type Stored = readonly [store: string, key: Key];
+
+/** In the place of a value that a browser cannot read any more. */
+export const BROKEN = Symbol('broken');
+
+function legible(value: unknown): unknown {
+  if (value === BROKEN) throw Object.assign(new Error('Failed to read.'), { name: 'UnknownError' });
+  return value;
+}
 
 interface Request {
   onsuccess: (() => void) | null;
-  onerror: (() => void) | null;
+  onerror: ((event: { stopPropagation(): void }) => void) | null;
   result: unknown;
   error: Error | null;
 }
 
 class Storage {
-  private readonly tables = new Map<string, Table>();
+  readonly tables = new Map<string, Table>();
   private works: Work[] = [];
 
   constructor(readonly browser: FakeBrowser) {}
@@ -292,6 +315,10 @@ class Storage {
       request.onsuccess?.();
     });
     return request;
+  }
+
+  get records(): Stored[] {
+    return [...this.tables].flatMap(([store, table]) => [...table.keys()].map((key): Stored => [store, key]));
   }
 
   /** Carries on with what can go on; answers whether anything has. */
@@ -349,8 +376,8 @@ class Work {
       else table.set(key, value);
     };
     return {
-      get: (key: Key) => this.ask(() => table.get(key)),
-      getAll: (range?: Range) => this.ask(() => keys(range).map((key) => table.get(key))),
+      get: (key: Key) => this.ask(() => legible(table.get(key))),
+      getAll: (range?: Range) => this.ask(() => keys(range).map((key) => legible(table.get(key)))),
       getAllKeys: (range?: Range) => this.ask(() => keys(range)),
       put: (value: unknown, key: Key) =>
         this.ask(() => {
@@ -382,8 +409,13 @@ class Work {
         this.unheard--;
         if (this.ended && !this.committed) return;
         if (!request.error) return request.onsuccess?.();
-        request.onerror?.();
-        this.onerror?.({ target: request });
+        let heard = false;
+        const stopPropagation = () => {
+          heard = true;
+        };
+        request.onerror?.({ stopPropagation });
+        if (!heard) this.onerror?.({ target: request });
+        if (request.error.name === 'UnknownError' && !this.ended) this.abort();
       });
     });
     return request;

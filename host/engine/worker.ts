@@ -119,8 +119,13 @@ door.on('openedWith', (file: File | string) => {
 
 setTimeout(async () => {
   const [database, stored] = await Promise.all([live.opened, files]);
-  if (!database || !stored || !live.owns || !store.installed) return;
-  await tidy(database, stored, sounds, () => store.project).catch((error) => console.warn('[storage]', error));
+  if (!database || !stored) return;
+  try {
+    if (live.owns && store.installed) await tidy(database, stored, sounds);
+    await sounds.sign();
+  } catch (error) {
+    console.warn('[storage]', error);
+  }
 }, TIDY_AFTER);
 
 let hidden = false;

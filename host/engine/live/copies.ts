@@ -1,11 +1,17 @@
 /** Projects kept aside, until the user brings one back or discards them all. */
 import type { CopyKind } from '../../../vocabulary';
-import { asPromise, type Database } from './database';
+import type { BranchRow } from '../store/branches';
+import type { Database } from './database';
 
-interface Copy {
-  readonly name: string;
-  readonly at: number;
+/** A project as it was saved, with what was changed after that. */
+export interface KeptProject {
   readonly text: string;
+  readonly at: number;
+  readonly rows?: readonly BranchRow[];
+}
+
+interface Copy extends KeptProject {
+  readonly name: string;
   /** One from before there were kinds has none. */
   readonly kind?: CopyKind;
   /** Goes only when the user discards it. */
@@ -19,9 +25,8 @@ export class Copies {
   constructor(private readonly database: Promise<Database | null>) {}
 
   async list(): Promise<{ name: string; at: number; bytes: number; kind: CopyKind }[]> {
-    const all = (await (await this.database)?.readAll<Copy>('copies')) ?? [];
-    return all
-      .map(({ value: { name, at, text, kind = 'recovery' } }) => ({ name, at, bytes: new Blob([text]).size, kind }))
+    return (await this.all())
+      .map(({ name, at, text, kind = 'recovery' }) => ({ name, at, bytes: new Blob([text]).size, kind }))
       .sort((one, other) => other.at - one.at);
   }
 
@@ -31,22 +36,27 @@ export class Copies {
     return length;
   }
 
-  async text(name: string): Promise<string | undefined> {
-    return (await (await this.database)?.read<Copy>('copies', name))?.text;
+  async read(name: string): Promise<KeptProject | null> {
+    return (await (await this.database)?.readKept<Copy>('copies', name)) ?? null;
   }
 
-  async keep(text: string, at: number, kind: CopyKind): Promise<void> {
+  /** The same project is kept once; one with a name of its own takes the place of what had that name. */
+  async keep({ text, at, rows }: KeptProject, kind: CopyKind, name = `${kind} ${at}`): Promise<void> {
     const kept = kind !== 'recovery';
-    const step = async ({ copies }: { readonly copies: IDBObjectStore }) => {
-      const all = await asPromise<Copy[]>(copies.getAll());
-      const old = all.filter((copy) => !copy.kept).sort((one, other) => other.at - one.at);
-      if (!kept) for (const { name } of old.slice(RECOVERIES - 1)) copies.delete(name);
-      const second = new Date(at).toISOString().slice(0, 19).replace('T', ' ');
-      let name = second;
-      const taken = (copy: Copy) => copy.name === name && (copy.at !== at || copy.kind !== kind);
-      for (let again = 2; all.some(taken); again++) name = `${second} (${again})`;
-      copies.put({ name, at, text, kind, kept } satisfies Copy, name);
-    };
-    await (await this.database)?.write(['copies'], step);
+    const others = kept ? [] : (await this.all()).filter((copy) => !copy.kept && copy.name !== name);
+    const old = others.sort((one, other) => other.at - one.at).slice(RECOVERIES - 1);
+    await (await this.database)?.write(['copies'], ({ copies }) => {
+      for (const copy of old) copies.delete(copy.name);
+      copies.put({ name, at, text, kind, kept, ...(rows?.length ? { rows } : null) } satisfies Copy, name);
+    });
+  }
+
+  async drop(name: string): Promise<void> {
+    await (await this.database)?.write(['copies'], ({ copies }) => copies.delete(name), 'relaxed');
+  }
+
+  private async all(): Promise<Copy[]> {
+    const items = (await (await this.database)?.readAll<Copy>('copies')) ?? [];
+    return items.flatMap(({ value }) => value ?? []);
   }
 }

@@ -29,11 +29,21 @@ async function patience(): Promise<null> {
   return null;
 }
 
+/** Whoever asks decides what a failure means, and not the transaction around it. */
 export const asPromise = <T>(request: IDBRequest<T>): Promise<T> =>
   new Promise((done, failed) => {
     request.onsuccess = () => done(request.result);
-    request.onerror = () => failed(request.error);
+    request.onerror = (event) => {
+      event.stopPropagation();
+      failed(request.error);
+    };
   });
+
+/** A key and its value; null where the browser cannot read the value any more. */
+export interface Item<T> {
+  readonly key: IDBValidKey;
+  readonly value: T | null;
+}
 
 /** Without a version it is taken as it is, also when a newer build has made more of it. */
 function connected(version?: number): Promise<IDBDatabase> {
@@ -72,12 +82,20 @@ export class Database {
     return this.look(name, (store) => asPromise(store.get(key)));
   }
 
-  /** Keys and values in key order. */
-  async readAll<T>(name: StoreName, range?: IDBKeyRange): Promise<{ readonly key: IDBValidKey; readonly value: T }[]> {
+  /** Null for what is there and cannot be read any more: after a power cut a file of the browser's may be damaged. */
+  async readKept<T>(name: StoreName, key: IDBValidKey): Promise<T | null> {
+    return (await this.read<T>(name, key).catch(() => null)) ?? null;
+  }
+
+  /** Keys and values in key order. One that cannot be read keeps back no other. */
+  async readAll<T>(name: StoreName, range?: IDBKeyRange): Promise<Item<T>[]> {
     const both = (store: IDBObjectStore) =>
-      Promise.all([asPromise(store.getAllKeys(range)), asPromise(store.getAll(range))]);
-    const [keys, values] = await this.look(name, both);
-    return keys.map((key, at) => ({ key, value: values[at] }));
+      Promise.all([asPromise(store.getAllKeys(range)), asPromise<(T | undefined)[]>(store.getAll(range))]);
+    const read = await this.look(name, both).catch(() => null);
+    if (read) return read[0].map((key, at) => ({ key, value: read[1][at] ?? null }));
+    const items: Item<T>[] = [];
+    for (const key of await this.keys(name, range)) items.push({ key, value: await this.readKept<T>(name, key) });
+    return items;
   }
 
   /** Values alone, in the order of their keys. */

@@ -21,7 +21,7 @@ export class Incidents {
   async pending(): Promise<Incident | null> {
     try {
       const all = (await (await this.database)?.readAll<Incident>('incidents')) ?? [];
-      return all.map(({ value }) => value).findLast(({ at }) => at < this.started) ?? null;
+      return all.flatMap(({ value }) => value ?? []).findLast(({ at }) => at < this.started) ?? null;
     } catch {
       return null;
     }

@@ -5,29 +5,23 @@
  */
 import { type ImportAnswer, type LiveFileNews, type Project, UNSAVED } from '../../../vocabulary';
 import { storageTrouble } from '../files/file_store';
-import { type BranchRow, changedBranches } from '../store/branches';
+import { type BranchRow, changedBranches, isFollow } from '../store/branches';
 import type { Loaded, Refused } from '../store/load';
 import { sameWork } from '../store/saved_mark';
 import { type Change, type ProjectStore, replayed } from '../store/store';
 import { documentText } from '../store/texts';
-import { Copies } from './copies';
-import { Database } from './database';
-import { isFollow, Log } from './log';
+import { Copies, type KeptProject } from './copies';
+import { Database, type Item } from './database';
+import { Log } from './log';
 import { Owner, pause } from './owner';
 import { Pen, Robbed } from './pen';
 
-interface Draft {
-  readonly project: Project;
+interface Save {
   readonly text: string;
   /** Whether this is what the user's last named file holds. */
   readonly marked: boolean;
   /** The newest row of the log that it holds. */
   readonly row: number;
-  /** How often this tab had taken up the file from another by then. */
-  readonly reign: number;
-}
-
-interface Save extends Omit<Draft, 'project' | 'reign'> {
   readonly number: number;
   readonly at: number;
   readonly sum: number;
@@ -46,12 +40,20 @@ interface Found {
   readonly source: 'current' | 'previous';
   readonly save: Save;
   readonly document: Loaded;
-  /** What was changed after that save. */
+  /** What was changed after that save, up to the first row that is missing or cannot be read. */
   readonly rows: readonly BranchRow[];
 }
 
+/** Where saves lie in the storage, the newest first. */
+const PLACES = [
+  ['newest', 'current'],
+  ['previous', 'previous'],
+] as const;
+
 const ROWS_PER_SAVE = 200;
 const LOG_AGE = 30_000;
+/** In characters a ms. The log has every change, so a large project need not be written whole at each of them. */
+const PACE = 1000;
 /** In ms. A tab that has slept through its loss hears of it from the browser a moment after it wakes up. */
 const LATE_WORD = 250;
 
@@ -60,13 +62,20 @@ const TOO_NEW =
 const DAMAGED = 'Your saved project is damaged and cannot be opened. Nothing has been written over it.';
 const OVERTAKEN = 'Another tab had gone on with the project: its newest state stands here now.';
 const ABSENT = { ok: true, source: 'absent', recovered: 0, dropped: [] } as const;
-/** In the place of a save that the browser itself cannot read any more. */
+/** In the place of a save that the browser itself cannot read any more: it is lost, and not absent. */
 const LOST: Save = { text: '', marked: false, row: 0, number: 0, at: 0, sum: -1 };
 
 export function sumOf(text: string): number {
   let sum = 0x811c9dc5;
   for (let at = 0; at < text.length; at++) sum = Math.imul(sum ^ text.charCodeAt(at), 0x01000193);
   return sum >>> 0;
+}
+
+/** Those behind a missing row were made on it. */
+function rowsBehind({ row }: Save, logged: readonly Item<BranchRow>[]): BranchRow[] {
+  const rows: BranchRow[] = [];
+  for (const { key, value } of logged) if (value && key === row + rows.length + 1) rows.push(value);
+  return rows;
 }
 
 const changesIn = (rows: readonly BranchRow[], count: number) =>
@@ -92,9 +101,6 @@ export class LiveFile {
   private database: Database | null = null;
   private pen: Pen | null = null;
   private log: Log | null = null;
-  private reign = 0;
-  /** The latest one that put another tab's newer state in the place of ours. */
-  private overtaken = 0;
   private installing = false;
   private failure = '';
   /** The newest save that reads, and whether it stands in the newest one's place. */
@@ -105,7 +111,15 @@ export class LiveFile {
   /** The newest row of the log when the latest save began. */
   private begun = 0;
   /** What did not load: kept aside before it is written over. */
-  private unread: Save[] = [];
+  private unread: KeptProject[] = [];
+  /** The newest row of the log with which a whole project came in the place of another. */
+  private replaced = 0;
+  /** How often the file has come to this tab, or its newest state. */
+  private reign = 0;
+  /** The latest reign that put another tab's newer state in the place of ours. */
+  private overtaken = 0;
+  /** What this tab has changed while another had the file, as its copy holds it. */
+  private stray: { readonly name: string; readonly project: Project } | null = null;
   private timer: ReturnType<typeof setTimeout> | undefined;
   private due = Infinity;
 
@@ -117,6 +131,7 @@ export class LiveFile {
       this.log = new Log(this.pen, () => {
         this.owns = false;
         this.saveIn(LATE_WORD);
+        this.keepStraySoon();
       });
     });
     this.owner.onTurn = () => this.followOwner();
@@ -136,29 +151,36 @@ export class LiveFile {
       // A full disk has no room for a mark or a copy, and must not keep the project itself from opening.
       const inVain = (error: unknown) => console.warn('[live]', error);
       if (this.owner.isOwner) await this.pen?.take().catch(inVain);
-      this.owns = this.owner.isOwner;
+      const { isOwner } = this.owner;
       const found = await this.find();
+      // Until the file has been looked at nothing may be written to it.
+      this.owns = isOwner && this.owner.isOwner;
       if (!('document' in found)) return found;
-      const { source, save, rows } = found;
+      const { save, rows } = found;
       const newest = replayed(found.document, rows);
       const changes = changesIn(rows, newest.rows);
       const recovered = this.cleanEnd || !this.owns ? 0 : changes;
-      if (recovered) await this.copies.keep(save.text, save.at, 'recovery').catch(inVain);
-      this.install(found, newest);
-      return { ok: true, source, recovered, dropped: newest.loaded.dropped };
+      if (recovered) await this.copies.keep(save, 'recovery').catch(inVain);
+      const whole = this.install(found, newest);
+      return { ok: true, source: whole ? found.source : 'previous', recovered, dropped: newest.loaded.dropped };
     });
   }
 
-  private install({ save, rows }: Found, newest: ReturnType<typeof replayed>): void {
+  /** Answers whether that is all there was. */
+  private install({ save, rows }: Found, newest: ReturnType<typeof replayed>): boolean {
     const { loaded, rows: count } = newest;
+    const changed = changesIn(rows, count) > 0;
     this.installing = true;
-    this.store.install(loaded, { kind: 'load' }, save.marked && !changesIn(rows, count) ? undefined : null);
+    this.store.install(loaded, { kind: 'load' }, save.marked && !changed ? undefined : null);
     this.installing = false;
     this.begun = save.row;
     const last = this.log?.last ?? 0;
     this.log?.holds(last, this.store.project);
-    // Behind a row that does not fit, no later one would ever be replayed.
-    if (last > save.row && this.owns) this.saveIn(count === last - save.row ? LOG_AGE : 0);
+    const whole = count === last - save.row;
+    // Behind a row that does not fit, no later one would ever be replayed; and of two saves both have to read.
+    if (this.owns && !(whole && this.intact)) this.saveIn(0);
+    else if (this.owns && changed) this.saveIn(LOG_AGE);
+    return whole;
   }
 
   /** Reads what is there and installs nothing. */
@@ -175,31 +197,29 @@ export class LiveFile {
     if (!database || !log) return ABSENT;
     const logged = await database.readAll<BranchRow>('log', IDBKeyRange.lowerBound(1));
     log.last = Math.max(log.last, Number(logged.at(-1)?.key ?? 0));
-    const read = (key: 'newest' | 'previous') => database.read<Save>('saves', key).catch(() => LOST);
-    const newest = await read('newest');
-    if (!newest) return ABSENT;
+    const there = await database.keys('saves');
     this.unread = [];
     let refusal: Refused | null = null;
-    for (const source of ['current', 'previous'] as const) {
-      const save = source === 'current' ? newest : await read('previous');
-      if (!save) continue;
+    for (const [place, source] of PLACES) {
+      if (!there.includes(place)) continue;
+      const save = (await database.readKept<Save>('saves', place)) ?? LOST;
       this.number = Math.max(this.number, save.number);
       log.last = Math.max(log.last, save.row);
+      const rows = rowsBehind(save, logged);
       const document = this.read(save);
       if (document.ok) {
         this.newest = save;
         this.intact = source === 'current';
-        const rows: BranchRow[] = [];
-        // Those behind a missing row were made on it.
-        for (const { key, value } of logged) if (key === save.row + rows.length + 1) rows.push(value);
+        if (changesIn(rows, rows.length)) log.changed = log.last;
         return { source, save, document, rows };
       }
       refusal ??= document;
-      if (save.text) this.unread.push(save);
+      if (save.text) this.unread.push({ text: save.text, at: save.at, rows });
       // An older save beside a newer app's would take the musician back without a word.
       if (document.error === 'tooNew') break;
     }
-    const { error, detail } = refusal as Refused;
+    if (!refusal) return ABSENT;
+    const { error, detail } = refusal;
     return { ok: false, error, message: error === 'tooNew' ? TOO_NEW : DAMAGED, detail };
   }
 
@@ -210,76 +230,97 @@ export class LiveFile {
 
   // Saving
 
-  /** Answers when the next start will find it; one that is verified outlives a power cut too. */
+  /** Answers when the next start will find what stands here now; one that is verified outlives a power cut too. */
   async save(
     verify = false,
     durability: IDBTransactionDurability = verify ? 'strict' : 'relaxed',
   ): Promise<SaveAnswer> {
-    const { store } = this;
+    const { store, reign } = this;
     if (!store.installed) return refused('There is no project yet.');
     if (this.paused) return refused('Saving is paused.');
-    // The tree is read in the turn of the call; what comes later belongs to the log.
-    const draft = this.draft();
-    clearTimeout(this.timer);
-    this.due = Infinity;
-    return this.inTurn(() => this.write(draft, verify, durability)).catch((error) => failed(storageTrouble(error)));
+    store.takeIn();
+    return this.inTurn(() => this.write(reign, verify, durability)).catch((error) => failed(storageTrouble(error)));
   }
 
-  private draft(): Draft {
-    const { store } = this;
-    const text = store.saveProject();
-    this.begun = this.log?.last ?? 0;
-    return { project: store.settled, text, marked: store.equalsSaved, row: this.begun, reign: this.reign };
-  }
-
-  private async write(asked: Draft, verify: boolean, durability: IDBTransactionDurability): Promise<SaveAnswer> {
+  /** `reign` is that of the call: what stood here then may have had to go since. */
+  private async write(reign: number, verify: boolean, durability: IDBTransactionDurability): Promise<SaveAnswer> {
     const { database, log } = this;
     if (!database || !log) return failed(UNSAVED.storageless);
-    let draft = asked;
     if (!this.owns) {
-      if (!(await this.owner.reach())) return failed(UNSAVED.elsewhere);
+      if (!(await this.owner.reach())) {
+        await this.keepStray();
+        return failed(UNSAVED.elsewhere);
+      }
       await this.takeOver();
     }
-    if (draft.reign < this.overtaken) return refused(OVERTAKEN);
+    if (reign < this.overtaken) return refused(OVERTAKEN);
     if (!this.owns) return failed(UNSAVED.elsewhere);
-    // What had changed here before the file came is in no log.
-    if (draft.reign < this.reign) draft = this.draft();
-    for (const save of this.unread) await this.copies.keep(save.text, save.at, 'unread');
-    this.unread = [];
-    try {
-      if (!this.isWritten(draft)) await this.put(draft, durability);
-    } catch (error) {
-      if (!(error instanceof Robbed)) throw error;
-      this.owns = false;
-      await pause(LATE_WORD);
-      return this.write(draft, verify, durability);
+    const wait = await this.canWait(log, verify, durability === 'strict');
+    if (wait) this.saveIn(wait);
+    if (wait === null) {
+      for (const project of this.unread) await this.copies.keep(project, 'unread');
+      this.unread = [];
+      try {
+        await this.put(log, durability);
+      } catch (error) {
+        if (!(error instanceof Robbed)) throw error;
+        this.owns = false;
+        this.keepStraySoon();
+        await pause(LATE_WORD);
+        return this.write(reign, verify, durability);
+      }
+      this.intact = !verify || (await this.readsBack());
+      if (!this.intact) return failed('It reads otherwise.');
     }
     this.failure = '';
-    if (!verify || (await database.read<Save>('saves', 'newest'))?.text === draft.text) return { ok: true };
-    this.intact = false;
-    return failed('It reads otherwise.');
+    if (this.stray) await this.copies.drop(this.stray.name);
+    this.stray = null;
+    return { ok: true };
   }
 
-  /** A page that hides is saved from both sides; the second time would only push out the save before. */
-  private isWritten({ text, marked, row }: Draft): boolean {
-    const { newest, intact } = this;
-    return intact && newest?.row === row && newest.marked === marked && newest.text === text;
+  /** No save holds this project yet: a power cut would bring back another one. */
+  private get isNew(): boolean {
+    return !this.newest || this.replaced > this.newest.row;
   }
 
-  private async put({ project, reign: _, ...draft }: Draft, durability: IDBTransactionDurability): Promise<void> {
-    const { newest, pen, log } = this;
-    const save: Save = { ...draft, number: this.number + 1, at: Date.now(), sum: sumOf(draft.text) };
+  private async readsBack(): Promise<boolean> {
+    return (await this.database?.readKept<Save>('saves', 'newest'))?.text === this.newest?.text;
+  }
+
+  /**
+   * How long a start does well without another save, in ms, 0 where that holds until the next change. Null when one has to
+   * be written now.
+   */
+  private async canWait(log: Log, verify: boolean, hurry: boolean): Promise<number | null> {
+    const { newest, store } = this;
+    if (!newest || this.isNew || !this.intact || !(await log.isWhole()) || !this.owns) return null;
+    const changed = log.changed > newest.row;
+    if (store.equalsSaved !== (newest.marked && !changed)) return null;
+    if (!changed) return !verify || (await this.readsBack()) ? 0 : null;
+    const wait = newest.at + newest.text.length / PACE - Date.now();
+    return hurry || wait <= 0 ? null : wait;
+  }
+
+  private async put(log: Log, durability: IDBTransactionDurability): Promise<void> {
+    const { newest, pen, store } = this;
+    clearTimeout(this.timer);
+    this.due = Infinity;
+    const text = store.saveProject();
+    const project = store.settled;
+    const row = log.close();
+    this.begun = row;
+    const marked = store.equalsSaved;
+    const save: Save = { text, marked, row, number: this.number + 1, at: Date.now(), sum: sumOf(text) };
     const step = (saves: IDBObjectStore) => {
-      // What reads is pushed back, with the log behind it, never a damaged one.
-      if (newest) saves.put(newest, 'previous');
-      else saves.delete('previous');
+      // What reads is pushed back, with the log behind it, never a damaged one. There are always two.
+      saves.put(newest ?? save, 'previous');
       saves.put(save, 'newest');
     };
-    await pen?.write('saves', step, durability);
+    await pen?.write('saves', step, this.isNew ? 'strict' : durability);
     this.newest = save;
     this.intact = true;
     this.number = save.number;
-    log?.holds(save.row, project);
+    log.holds(row, project);
     // By itself, since the log must not wait behind a save. Nobody reads these rows again.
     const old = newest?.row ?? save.row;
     if (!old) return;
@@ -338,17 +379,29 @@ export class LiveFile {
       log.holds(log.last, project);
       return false;
     }
-    let copied: Project | null = null;
-    const now = Date.now();
     // A finger may be on its way meanwhile.
-    while (this.hasStrayed(project) && copied !== store.settled) {
-      copied = store.settled;
-      await this.copies.keep(documentText(copied, store.counters), now, 'tab');
-    }
+    while (this.hasStrayed(project) && this.stray?.project !== store.settled) await this.keepStray(project);
+    const copied = this.stray !== null;
+    this.stray = null;
     this.install(found, newest);
     this.overtaken = ++this.reign;
-    this.onNews({ taken: true, copied: copied !== null });
+    this.onNews({ taken: true, copied });
     return true;
+  }
+
+  /** What is changed here while the file is another tab's becomes a copy, which goes again when the file holds it. */
+  private async keepStray(known = this.log?.kept.project ?? null): Promise<void> {
+    const { store, stray, owner, reign } = this;
+    if (!store.installed || !this.hasStrayed(known) || stray?.project === store.settled) return;
+    const kept = { name: stray?.name ?? `tab ${owner.name} ${reign}`, project: store.settled };
+    await this.copies.keep({ text: store.saveProject(), at: Date.now() }, 'tab', kept.name);
+    // Since then the file may have come here, and the copy be all that is left of this.
+    if (reign === this.reign) this.stray = kept;
+  }
+
+  /** This page may end at any moment. */
+  private keepStraySoon(): void {
+    void this.keepStray().catch((error) => console.warn('[live]', error));
   }
 
   /** Whether there are changes here that the file, as we knew it, does not hold. */
@@ -385,7 +438,9 @@ export class LiveFile {
   /** The page is leaving or hidden: what is in the log is safe, this makes the next start quick. */
   pageHidden(): void {
     this.store.takeIn();
-    if (this.owns && this.log && this.log.last > this.begun) void this.saveByItself('strict');
+    if (!this.log) return;
+    if (!this.owns) this.keepStraySoon();
+    else if (this.log.changed > this.begun) void this.saveByItself('strict');
   }
 
   private follow({ savedBefore, savedAfter, origin }: Change): void {
@@ -396,8 +451,11 @@ export class LiveFile {
     }
     this.owner.spare = false;
     this.log.add(changedBranches(savedBefore, savedAfter, this.store.counters), savedAfter);
-    const full = this.log.last - this.begun >= ROWS_PER_SAVE;
-    this.saveIn(full || origin.kind === 'load' ? 0 : LOG_AGE);
+    const { last, changed } = this.log;
+    if (origin.kind === 'load') this.replaced = last;
+    // The next start need not know more of a look than the log does.
+    if (changed < last) return;
+    this.saveIn(origin.kind === 'load' || last - this.begun >= ROWS_PER_SAVE ? 0 : LOG_AGE);
   }
 
   /** The sooner of two counts. */
@@ -414,11 +472,12 @@ export class LiveFile {
 
   /** Brings back a project that was kept aside. */
   async importCopy(name: string): Promise<ImportAnswer> {
-    const text = await this.copies.text(name);
-    const document = text === undefined ? null : this.store.readDocument(text);
+    const copy = await this.copies.read(name);
+    const document = copy && this.store.readDocument(copy.text);
     if (!document?.ok) return { ok: false, error: 'unreadable', message: 'This copy cannot be read.' };
-    this.store.install(document, { kind: 'load' }, null);
+    const { loaded } = replayed(document, copy?.rows ?? []);
+    this.store.install(loaded, { kind: 'load' }, null);
     await this.save();
-    return { ok: true, kitId: null, dropped: document.dropped, lost: [] };
+    return { ok: true, kitId: null, dropped: loaded.dropped, lost: [] };
   }
 }

@@ -3,7 +3,7 @@
  * gathers while a write is under way goes with the next.
  */
 import type { Project } from '../../../vocabulary';
-import type { BranchRow } from '../store/branches';
+import { type BranchRow, isFollow } from '../store/branches';
 import { type Pen, Robbed } from './pen';
 
 interface Entry {
@@ -16,12 +16,17 @@ interface Entry {
 export class Log {
   /** Number of the newest row, written or on its way. */
   last = 0;
+  /** The newest row that somebody would miss. */
+  changed = 0;
   /** The project as the file holds it, as far as this tab knows, and the newest row that it needs. */
   kept: { readonly row: number; readonly project: Project | null } = { row: 0, project: null };
   /** The first row that could not be written: no later one counts until a save holds it. */
   private missing = Infinity;
   private waiting: Entry[] = [];
   private writing = false;
+  private hearers: { readonly row: number; readonly done: () => void }[] = [];
+  /** The newest row only says where the user is, and no save holds it yet: the next such row takes its place. */
+  private follows = false;
 
   constructor(
     private readonly pen: Pen,
@@ -29,8 +34,25 @@ export class Log {
   ) {}
 
   add(row: BranchRow, after: Project): void {
-    this.waiting.push({ number: ++this.last, row, after });
+    const follows = isFollow(row);
+    if (!follows || !this.follows) this.last++;
+    this.follows = follows;
+    if (!follows) this.changed = this.last;
+    this.waiting.push({ number: this.last, row, after });
     if (!this.writing) void this.write();
+  }
+
+  /** A save begins: it holds the newest row, and what comes now stands behind it. */
+  close(): number {
+    this.follows = false;
+    return this.last;
+  }
+
+  /** Answers once all that was added by now is written, or will not be: whether a start finds it. */
+  async isWhole(): Promise<boolean> {
+    const row = this.last;
+    if (this.writing) await new Promise<void>((done) => this.hearers.push({ row, done }));
+    return this.missing === Infinity && this.kept.project !== null;
   }
 
   /** The file holds this, as a save or as it was read. */
@@ -44,6 +66,8 @@ export class Log {
     this.waiting = [];
     this.missing = Infinity;
     this.last = 0;
+    this.changed = 0;
+    this.follows = false;
     this.kept = { ...this.kept, row: 0 };
   }
 
@@ -62,18 +86,22 @@ export class Log {
         await this.pen.write('log', step, 'relaxed');
         if (newest.number < this.missing) this.holds(newest.number, newest.after);
       } catch (error) {
-        if (error instanceof Robbed) {
-          this.onRobbed();
-          continue;
+        if (error instanceof Robbed) this.onRobbed();
+        else {
+          // The next save holds what this log lacks, and tells the user when it fails too.
+          console.warn('[live] a change was not logged', error);
+          this.missing = Math.min(this.missing, rows[0].number);
         }
-        // The next save holds what this log lacks, and tells the user when it fails too.
-        console.warn('[live] a change was not logged', error);
-        this.missing = Math.min(this.missing, rows[0].number);
       }
+      this.answer(newest.number);
     }
     this.writing = false;
+    this.answer(Infinity);
+  }
+
+  private answer(written: number): void {
+    const { hearers } = this;
+    this.hearers = hearers.filter(({ row }) => row > written);
+    for (const { row, done } of hearers) if (row <= written) done();
   }
 }
-
-/** Looking at another pattern or octave is no change that anybody would miss. */
-export const isFollow = ({ moves }: BranchRow): boolean => moves.every(([path]) => path[0] === 'cursor');

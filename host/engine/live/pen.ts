@@ -28,7 +28,8 @@ export class Pen {
     const { mark } = this;
     const looking = async (stores: { readonly [P in Place]: IDBObjectStore }) => {
       const store = stores[place];
-      if ((await asPromise(store.get(PLACES[place]))) !== mark) throw new Robbed('Another tab has taken the file.');
+      const held = await asPromise(store.get(PLACES[place])).catch(() => null);
+      if (held !== mark) throw new Robbed('Another tab has taken the file.');
       step(store);
     };
     return this.database.write([place], looking, durability);

@@ -111,8 +111,8 @@ async function copies(tab: OpenTab): Promise<string[][]> {
   let all: string[][] = [];
   tab.ask(async () => {
     const list = await tab.live.copies.list();
-    all = (await Promise.all(list.map(({ name }) => tab.live.copies.text(name)))).map((text) =>
-      notesIn(text ?? 'null'),
+    all = (await Promise.all(list.map(({ name }) => tab.live.copies.read(name)))).map((copy) =>
+      notesIn(copy?.text ?? 'null'),
     );
   });
   await browser.pass(100);
@@ -258,6 +258,8 @@ async function played(seed: number): Promise<string[]> {
   const all: OpenTab[] = [];
   const said: string[] = [];
   const kept = new Set<string>();
+  /** What stood in tabs that were left with time to put it down: it is in the project, or in a copy. */
+  const left = new Set<string>();
   const among = <T>(items: readonly T[]): T => items[Math.floor(random() * items.length)];
   const open = () => all.filter(({ tab }) => !tab.gone);
   let notes = 0;
@@ -272,6 +274,11 @@ async function played(seed: number): Promise<string[]> {
       }
     }
   };
+  const leave = async (one: OpenTab, how: 'closed' | 'asleep') => {
+    const inTime = one.tab.engine.busyUntil <= browser.now;
+    await one.end(how);
+    if (inTime) for (const note of one.notes) left.add(note);
+  };
   const moves: Readonly<Record<string, (one: OpenTab) => unknown>> = {
     edit: (one) => one.edit(`n${++notes}`),
     save: (one) => one.save(),
@@ -279,11 +286,11 @@ async function played(seed: number): Promise<string[]> {
     busy: ({ tab }) => {
       tab.engine.busyUntil = browser.now + random() * 4000;
     },
-    sleep: (one) => one.end('asleep'),
-    close: (one) => one.end('closed'),
+    sleep: (one) => leave(one, 'asleep'),
+    close: (one) => leave(one, 'closed'),
     crash: (one) => one.end('crashed'),
     reload: async (one) => {
-      await one.end('closed');
+      await leave(one, 'closed');
       await passing(random() * 1000);
       all.push(new OpenTab());
     },
@@ -307,7 +314,7 @@ async function played(seed: number): Promise<string[]> {
   // One tab is left, with nobody awake beside it: it keeps what is done there.
   const [last = new OpenTab(), ...others] = open();
   if (last.tab.asleep) last.wake();
-  for (const other of others) await other.end(other.tab.asleep ? 'crashed' : 'closed');
+  for (const other of others) await (other.tab.asleep ? other.end('crashed') : leave(other, 'closed'));
   await passing(12_000);
   last.edit('last');
   await passing(100);
@@ -319,8 +326,8 @@ async function played(seed: number): Promise<string[]> {
   const aside = new Set((await copies(final)).flat());
   const held = new Set(final.notes);
   for (const note of kept) if (!held.has(note)) wrong.push(`${note} was kept`);
-  for (const one of all) {
-    for (const note of one.replaced.flat()) if (!held.has(note) && !aside.has(note)) wrong.push(`${note} is nowhere`);
+  for (const note of [...left, ...all.flatMap(({ replaced }) => replaced.flat())]) {
+    if (!held.has(note) && !aside.has(note)) wrong.push(`${note} is nowhere`);
   }
   return wrong.length ? [`order ${seed}: ${said.join(', ')}`, ...new Set(wrong)] : [];
 }

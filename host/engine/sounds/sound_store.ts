@@ -6,11 +6,11 @@ import { BYTES_PER_SAMPLE } from '../../sound/pcm';
 import type { Bytes } from '../../sound/sound_file';
 import type { AudioShape } from '../../sound/taken_sound';
 import { type Stretch, storeBlob } from '../files/contents';
-import type { Database } from '../live/database';
+import { asPromise, type Database } from '../live/database';
 
 export interface SoundEntry extends AudioShape {
   readonly hash: string;
-  /** When it came, in ms. */
+  /** When it came, or was last seen in use, in ms. */
   readonly at: number;
 }
 
@@ -21,28 +21,37 @@ export function soundBytes({ channels, frames, format }: Pick<SoundEntry, 'chann
 export class SoundStore {
   /** Where the browser keeps nothing, sounds last as long as the page. */
   private readonly memory = new Map<string, { readonly entry: SoundEntry; readonly audio: Bytes }>();
+  /**
+   * Every sound that has been asked for or kept since the start. Whatever can still bring one back, be it the project, an
+   * undo, a clipboard or a file that waits for an answer, has come to it through here: nobody has to sign in, and
+   * housekeeping asks nobody else.
+   */
+  private readonly used = new Set<string>();
 
   onKept: (entry: SoundEntry, audio: Bytes) => void = () => {};
 
   constructor(private readonly database: Promise<Database | null>) {}
 
   async entry(hash: string): Promise<SoundEntry | undefined> {
+    this.used.add(hash);
     const database = await this.database;
-    return database ? database.read<SoundEntry>('sounds', hash) : this.memory.get(hash)?.entry;
+    return database
+      ? ((await database.readKept<SoundEntry>('sounds', hash)) ?? undefined)
+      : this.memory.get(hash)?.entry;
   }
 
   async entries(): Promise<SoundEntry[]> {
     const database = await this.database;
     if (!database) return [...this.memory.values()].map(({ entry }) => entry);
-    return (await database.readAll<SoundEntry>('sounds')).map(({ value }) => value);
+    return (await database.readAll<SoundEntry>('sounds')).flatMap(({ value }) => value ?? []);
   }
 
   /** Only a hold on it: the bytes are read where they are needed. */
   async audio(hash: string): Promise<Bytes | undefined> {
     const database = await this.database;
     if (!database) return this.memory.get(hash)?.audio;
-    const stored = await database.read<Stretch>('audio', hash);
-    return stored instanceof Uint8Array ? new Blob([stored]) : stored;
+    const stored = await database.readKept<Stretch>('audio', hash);
+    return stored instanceof Uint8Array ? new Blob([stored]) : (stored ?? undefined);
   }
 
   /** Null for a sound that the device lacks, or has only a part of. */
@@ -54,6 +63,7 @@ export class SoundStore {
 
   /** Answers once it outlives the browser's end; throws the storage's own reason when there is no room. */
   async keep(entry: SoundEntry, audio: Bytes): Promise<void> {
+    this.used.add(entry.hash);
     const database = await this.database;
     if (!database) this.memory.set(entry.hash, { entry, audio });
     else {
@@ -71,12 +81,34 @@ export class SoundStore {
     this.onKept(entry, audio);
   }
 
-  async remove(hashes: readonly string[]): Promise<void> {
+  /** Says to other tabs, which see only what is stored, what this one uses. */
+  async sign(): Promise<void> {
+    const at = Date.now();
+    await (await this.database)?.write(
+      ['sounds'],
+      async ({ sounds }) => {
+        for (const hash of this.used) {
+          const entry = await asPromise<SoundEntry | undefined>(sounds.get(hash));
+          if (entry) sounds.put({ ...entry, at }, hash);
+        }
+      },
+      'relaxed',
+    );
+  }
+
+  /** Frees those that nobody has used since then, in whichever tab. */
+  async free(hashes: readonly string[], since: number): Promise<void> {
+    await this.remove(hashes, ({ hash, at }) => at < since && !this.used.has(hash));
+  }
+
+  async remove(hashes: readonly string[], may: (entry: SoundEntry) => boolean = () => true): Promise<void> {
     for (const hash of hashes) this.memory.delete(hash);
-    await (await this.database)?.write(['sounds', 'audio'], (stores) => {
+    await (await this.database)?.write(['sounds', 'audio'], async ({ sounds, audio }) => {
       for (const hash of hashes) {
-        stores.sounds.delete(hash);
-        stores.audio.delete(hash);
+        const entry = await asPromise<SoundEntry | undefined>(sounds.get(hash));
+        if (entry && !may(entry)) continue;
+        sounds.delete(hash);
+        audio.delete(hash);
       }
     });
   }

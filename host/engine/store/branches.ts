@@ -15,9 +15,12 @@ export interface BranchRow {
   readonly counters: Counters;
 }
 
+/** Looking at another pattern or octave is no change that anybody would miss. Each such row says all of it. */
+export const isFollow = ({ moves }: BranchRow): boolean => moves.every(([path]) => path[0] === 'cursor');
+
 /** How far down each branch is told apart. */
 const DEPTHS: { readonly [B in keyof Project]: number } = {
-  cursor: 1,
+  cursor: 0,
   info: 1,
   patterns: 2,
   cells: 2,

@@ -4,7 +4,7 @@
  */
 import type { CurvePoint, KitId, Lane, LoosePoint, NoteId, PatternId, Project, TrackId } from '../../../vocabulary';
 import { Fault, idOf, idOrNone } from '../fault';
-import { type BranchRow, withBranches } from './branches';
+import { type BranchRow, isFollow, withBranches } from './branches';
 import { operations } from './edits';
 import type { Desk } from './edits/operation';
 import { History } from './history';
@@ -365,6 +365,9 @@ export function replayed(
     count++;
   }
   if (!count) return { loaded: saved, rows: 0 };
+  // To read a whole document takes as long as the start itself, and a place in it can be looked up.
+  if (rows.every(isFollow) && isPlaceIn(project))
+    return { loaded: { ...saved, project, counters: ids.counters }, rows: count };
   try {
     const loaded = readDocument(documentText(project, ids.counters), ids.counters);
     if (loaded.ok) return { loaded: { ...loaded, dropped: [...saved.dropped, ...loaded.dropped] }, rows: count };
@@ -372,6 +375,11 @@ export function replayed(
     // Rows that fit by their paths can still make no project.
   }
   return { loaded: saved, rows: 0 };
+}
+
+function isPlaceIn({ cursor, patterns }: Project): boolean {
+  const { currentSongPattern, octave } = cursor;
+  return patterns.some(({ id }) => id === currentSongPattern) && Number.isInteger(octave) && octave >= 0 && octave <= 8;
 }
 
 function parsed(text: string): Raw {
