@@ -1,16 +1,9 @@
 // The dialogs that the whole app asks by name. All go through `_openDialog`.
 
-import {
-  addDialogRow,
-  closeValueDialog,
-  createNameField,
-  createNumberField,
-  type DialogOptions,
-  openDialog,
-  signedNumberField,
-} from '../ui/dialog';
+import { addDialogRow, closeValueDialog, createNameField, type DialogOptions, openDialog } from '../ui/dialog';
 import { eventManager } from '../ui/event_manager';
 import { createEl, textEl } from '../ui/html';
+import { createNumberField, signedNumberField } from '../ui/number_field';
 import { ABOUT_EMAIL, ABOUT_TERMS } from './about';
 import { installMixin, type PelmatraApp } from './app';
 

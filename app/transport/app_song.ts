@@ -93,7 +93,7 @@ export class AppSong {
     const like = row && finderOf(focused, view)(fresh);
     if (focused instanceof HTMLInputElement && like instanceof HTMLInputElement) {
       // What was sent is shown as the store keeps it; what is half typed is the player's.
-      const typing = focused.value !== focused.defaultValue || focused.validity.badInput;
+      const typing = focused.value !== focused.defaultValue;
       focused.placeholder = like.placeholder;
       if (!typing && focused.value !== like.value) focused.value = like.value;
       focused.defaultValue = like.defaultValue;

@@ -89,7 +89,7 @@ export function songNumberField(
   const keys = whole ? 'numeric' : 'decimal';
   const input = createEl(
     'input',
-    { type: 'number', class: 'song-input', inputmode: keys, enterkeyhint: 'done', min, step: whole ? 1 : 'any' },
+    { type: 'text', class: 'song-input', inputmode: keys, enterkeyhint: 'done', min, step: whole ? 1 : 'any' },
     cell,
   );
   if (max) input.max = String(max);

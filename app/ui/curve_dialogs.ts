@@ -1,9 +1,10 @@
 // The dialogs a long press on a curve opens. They know numbers and their ranges, nothing of what is edited.
 
 import { clampTo } from '../../vocabulary';
-import { addDialogRow, createNumberField, openDialog, pressOnEnter, signedNumberField } from './dialog';
+import { addDialogRow, openDialog, pressOnEnter } from './dialog';
 import { eventManager } from './event_manager';
 import { createEl, textEl } from './html';
+import { createNumberField, signedNumberField } from './number_field';
 
 export interface PointField {
   readonly label: string;

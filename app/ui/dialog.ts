@@ -111,20 +111,6 @@ export function addDialogCheck(box: Node, id: string, label: string, checked: bo
   return check;
 }
 
-/** A number field for phones: decimal keys, and an Enter key that reads "done". */
-export function createNumberField(value: string, bounds: { min: number; max: number; step: number | 'any' }) {
-  const field = createEl('input', {
-    type: 'number',
-    inputmode: 'decimal',
-    enterkeyhint: 'done',
-    autocomplete: 'off',
-    class: 'knob-dialog-input',
-  });
-  setFieldBounds(field, bounds);
-  field.value = value;
-  return field;
-}
-
 /** A field for a name, selected when its dialog opens. */
 export function createNameField(value: string): HTMLInputElement {
   const field = createEl('input', {
@@ -136,35 +122,6 @@ export function createNameField(value: string): HTMLInputElement {
   });
   field.value = value;
   return field;
-}
-
-export function setFieldBounds(
-  field: HTMLInputElement,
-  { min, max, step }: { min: number; max: number; step: number | 'any' },
-): void {
-  field.min = String(min);
-  if (Number.isFinite(max)) field.max = String(max);
-  field.step = String(step);
-}
-
-/**
- * The field itself, or, where values go below zero, a line with the field and a sign key: the number pads of some
- * phones have no minus. The key shows while the body carries `sign-key`.
- */
-export function signedNumberField(input: HTMLInputElement, min: number): HTMLElement {
-  if (!(min < 0)) return input;
-  const line = createEl('div', { class: 'knob-dialog-sign-line' });
-  line.append(input);
-  const key = createEl('button', { type: 'button', class: 'knob-dialog-sign', 'aria-label': 'Change sign' }, line);
-  key.textContent = '±';
-  // The field keeps its focus, and the phone its keyboard.
-  key.addEventListener('pointerdown', (event) => event.preventDefault());
-  key.addEventListener('click', () => {
-    if (input.disabled || input.value === '') return;
-    input.value = input.value.startsWith('-') ? input.value.slice(1) : `-${input.value}`;
-    input.dispatchEvent(new Event('input', { bubbles: true }));
-  });
-  return line;
 }
 
 /**

@@ -119,13 +119,3 @@ globalThis.document?.addEventListener(
   },
   true,
 );
-
-/** The wheel scrolls. It would change the number as well. */
-globalThis.document?.addEventListener(
-  'wheel',
-  ({ target }) => {
-    if (target === document.activeElement && target instanceof HTMLInputElement && target.type === 'number')
-      target.blur();
-  },
-  { capture: true, passive: true },
-);

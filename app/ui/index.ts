@@ -13,6 +13,7 @@ export * from './focus';
 export * from './html';
 export * from './knob';
 export * from './list_reorder';
+export * from './number_field';
 export * from './pointers';
 export * from './range_input';
 export * from './redrawn';

@@ -2,18 +2,10 @@
 // caption or the readout opens a dialog that takes any allowed number.
 
 import { clampTo } from '../../vocabulary';
-import {
-  addDialogButtons,
-  addDialogCheck,
-  addDialogRow,
-  createNumberField,
-  focusField,
-  openValueOverlay,
-  pressOnEnter,
-  signedNumberField,
-} from './dialog';
+import { addDialogButtons, addDialogCheck, addDialogRow, focusField, openValueOverlay, pressOnEnter } from './dialog';
 import { eventManager } from './event_manager';
 import { createEl, textEl, wireDialogDismiss } from './html';
+import { createNumberField, signedNumberField } from './number_field';
 
 /** A checkbox in the value dialog that carries something else along with the value. */
 export interface RangeCheck {

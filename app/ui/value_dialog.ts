@@ -2,18 +2,10 @@
 
 import { clampTo, ctrlCurveEffective } from '../../vocabulary';
 import { type CtrlKindChoice, type CtrlRef, type CtrlRow, makeCtrlRow } from './ctrl_row';
-import {
-  addDialogButtons,
-  addDialogRow,
-  createNumberField,
-  focusField,
-  openValueOverlay,
-  pressOnEnter,
-  setFieldBounds,
-  signedNumberField,
-} from './dialog';
+import { addDialogButtons, addDialogRow, focusField, openValueOverlay, pressOnEnter } from './dialog';
 import { eventManager } from './event_manager';
 import { createEl, textEl, wireDialogDismiss } from './html';
+import { createNumberField, setFieldBounds, signedNumberField } from './number_field';
 import { createSelect, type SelectButton } from './select_button';
 import { CTRL_CURVE_LABELS, CTRL_CURVES } from './tables/midi_controls';
 

@@ -57,12 +57,45 @@ test('a click that moves a little turns nothing, a drag needs no hold, and the w
 
   await page.evaluate(() => app._setActiveView('song'));
   await page.click('text="+ Add first entry"');
-  const field = page.locator('.song-table input[type=number]').first();
+  const field = page.locator('.song-table .song-input').first();
   await field.click();
   const number = await field.inputValue();
+  const turned = page.evaluate(() => new Promise((heard) => addEventListener('wheel', () => heard(null), true)));
   await mouse.wheel(0, 100);
-  await expect.poll(() => reached(page)).toBeNull();
+  await turned;
   expect(await field.inputValue()).toBe(number);
+  expect(errors).toEqual([]);
+});
+
+test('a comma is a point in every number field, wherever it is typed', async () => {
+  const { page, press, errors } = await open();
+  const type = async (text: string) => {
+    await press('Control+A');
+    await page.keyboard.type(text);
+  };
+  const typed = () => page.evaluate(() => (document.activeElement as HTMLInputElement).value);
+
+  await page.locator('#sidebar .knob-wrap:has(> .knob-label:text-is("Level")) svg').first().dblclick();
+  await expect.poll(typed).not.toBeUndefined();
+  await type('0,5x');
+  for (const key of ['Home', 'Delete', 'Delete']) await press(key);
+  await page.keyboard.type('1,');
+  expect(await typed()).toBe('1.5');
+  await press('ArrowUp');
+  expect(await typed()).toBe('1.51');
+  await press('Enter');
+  await expect.poll(() => page.evaluate(() => app._padParams(0).gain)).toBe(1.51);
+
+  await page.evaluate(() => app._setActiveView('song'));
+  await page.click('text="+ Add first entry"');
+  await page.click('.song-input[data-field="beats"]');
+  await type('2,');
+  await press('Enter');
+  await expect.poll(() => page.evaluate(() => app.songArrangement[0].beats)).toBe(2);
+  await page.click('.song-input[data-field="beats"]');
+  await type('3,5');
+  await press('Enter');
+  await expect.poll(() => page.evaluate(() => app.songArrangement[0].beats)).toBe(3.5);
   expect(errors).toEqual([]);
 });
 

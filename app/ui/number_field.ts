@@ -1,0 +1,83 @@
+// Fields for numbers. They are plain text to the browser: its own number field knows either the comma or the point, by its
+// language, and drops the other one without a word.
+
+import { clampTo } from '../../vocabulary';
+import { createEl } from './html';
+
+const NUMBERS = 'input[type="text"][step]';
+
+/** For phones: decimal keys, and an Enter key that reads "done". */
+export function createNumberField(value: string, bounds: { min: number; max: number; step: number | 'any' }) {
+  const field = createEl('input', {
+    type: 'text',
+    inputmode: 'decimal',
+    enterkeyhint: 'done',
+    autocomplete: 'off',
+    class: 'knob-dialog-input',
+  });
+  setFieldBounds(field, bounds);
+  field.value = value;
+  return field;
+}
+
+export function setFieldBounds(
+  field: HTMLInputElement,
+  { min, max, step }: { min: number; max: number; step: number | 'any' },
+): void {
+  field.min = String(min);
+  if (Number.isFinite(max)) field.max = String(max);
+  field.step = String(step);
+}
+
+/**
+ * The field itself, or, where values go below zero, a line with the field and a sign key: the number pads of some
+ * phones have no minus. The key shows while the body carries `sign-key`.
+ */
+export function signedNumberField(input: HTMLInputElement, min: number): HTMLElement {
+  if (!(min < 0)) return input;
+  const line = createEl('div', { class: 'knob-dialog-sign-line' });
+  line.append(input);
+  const key = createEl('button', { type: 'button', class: 'knob-dialog-sign', 'aria-label': 'Change sign' }, line);
+  key.textContent = '±';
+  // The field keeps its focus, and the phone its keyboard.
+  key.addEventListener('pointerdown', (event) => event.preventDefault());
+  key.addEventListener('click', () => {
+    if (input.disabled || input.value === '') return;
+    input.value = input.value.startsWith('-') ? input.value.slice(1) : `-${input.value}`;
+    input.dispatchEvent(new Event('input', { bubbles: true }));
+  });
+  return line;
+}
+
+/** As if typed: the field tells of it, also when it is left, and takes it back on request. */
+function retype(field: HTMLInputElement, text: string): void {
+  field.select();
+  document.execCommand(text ? 'insertText' : 'delete', false, text);
+}
+
+/** Whatever keys a phone shows, a comma is a point, and what belongs to no number does not appear. */
+globalThis.document?.addEventListener(
+  'input',
+  (event) => {
+    const field = event.target as HTMLInputElement;
+    if (!field.matches(NUMBERS)) return;
+    const text = field.value.replaceAll(',', '.').replace(/[^\d.e+-]/gi, '');
+    if (text === field.value) return;
+    event.stopImmediatePropagation();
+    const behind = field.value.length - (field.selectionEnd ?? field.value.length);
+    retype(field, text);
+    field.setSelectionRange(text.length - behind, text.length - behind);
+  },
+  true,
+);
+
+globalThis.document?.addEventListener('keydown', (event) => {
+  const way = { ArrowUp: 1, ArrowDown: -1 }[event.key];
+  const field = event.target;
+  if (!way || !(field instanceof HTMLInputElement) || !field.matches(NUMBERS)) return;
+  event.preventDefault();
+  const step = Number(field.step) || 1;
+  const [low, high] = [field.min || Number.NEGATIVE_INFINITY, field.max || Number.POSITIVE_INFINITY].map(Number);
+  const next = clampTo((Number(field.value) || 0) + way * step, low, high);
+  retype(field, String(Number(next.toFixed(6))));
+});
