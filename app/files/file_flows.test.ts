@@ -50,7 +50,7 @@ beforeEach(() => {
   };
   for (const action of `offlineInit offlineDestroy offlineLoadProjectFromStore offlineStartSong offlineStartSongStem
     offlineSetMasterBypass offlineSetFadeOut offlineCancelRender stemsRelease offlineInitFd offlineRenderSpanToFd
-    offlineCloseFd offlineMeasureProgress offlineRenderedFrames`.split(/\s+/)) {
+    offlineCloseFd offlineMeasureProgress offlineRenderedFrames offlineClippedSamples`.split(/\s+/)) {
     answers[action] = 0;
   }
   bridge = new ScriptedBridge(answers);
@@ -177,7 +177,8 @@ test('the app ends where the host can end it, and a tab that stays says so', () 
 
 const ARM = 'offlineInit offlineLoadProjectFromStore offlineStartSong';
 const MEASURE = `${ARM} offlineSongLengthFrames offlineMeasureTailFrames`;
-const WRITE = 'offlineSetFadeOut offlineInitFd offlineRenderSpanToFd offlineCloseFd offlineDestroy';
+const WRITE =
+  'offlineSetFadeOut offlineInitFd offlineRenderSpanToFd offlineClippedSamples offlineCloseFd offlineDestroy';
 
 test.each([
   ['with its tail', {}, null, `${MEASURE} offlineDestroy ${ARM} ${WRITE} treeCommitFd`, []],
@@ -189,7 +190,7 @@ test.each([
     'cancelled while it is listened to',
     {},
     'offlineMeasureTailFrames',
-    `${MEASURE} offlineCancelRender offlineDestroy ${ARM} offlineSetFadeOut offlineInitFd offlineCloseFd offlineDestroy treeDiscardFd`,
+    `${MEASURE} offlineCancelRender offlineDestroy ${ARM} offlineSetFadeOut offlineInitFd offlineClippedSamples offlineCloseFd offlineDestroy treeDiscardFd`,
     [],
   ],
   ['cancelled while it is written', { offlineRenderSpanToFd: 3 }, 'offlineRenderSpanToFd', null, []],
