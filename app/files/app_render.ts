@@ -166,8 +166,10 @@ export class AppRender {
       closed = await plugin().offlineCloseFd();
       await plugin().offlineDestroy();
     }
-    const isWhole = result.failure === undefined && !result.cancelled;
-    return isWhole && closed !== OFFLINE_STATUS.ok ? { failure: `Render failed (code ${closed})` } : result;
+    if (result.failure !== undefined) return result;
+    // All samples are there, but the button still says Cancel.
+    if (request.isCancelled()) return { ...result, cancelled: true };
+    return closed === OFFLINE_STATUS.ok ? result : { failure: `Render failed (code ${closed})` };
   }
 
   async _renderInto(this: PelmatraApp, request: RenderRequest): Promise<RenderResult> {

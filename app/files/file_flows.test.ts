@@ -194,6 +194,7 @@ test.each([
     [],
   ],
   ['cancelled while it is written', { offlineRenderSpanToFd: 3 }, 'offlineRenderSpanToFd', null, []],
+  ['cancelled after its last sample', {}, 'offlineCloseFd', null, []],
 ])('a song %s becomes a file or leaves none', async (_, script, cancel, steps, said) => {
   Object.assign(answers, script);
   cancelAt = cancel;
