@@ -258,6 +258,24 @@ describe('kits and tracks', () => {
     expect(JSON.stringify(bench.project)).not.toContain(`"${kick}"`);
   });
 
+  it('another machine tried and left again changes nothing, and neither does what was set on it', () => {
+    const bench = new Bench(1);
+    const params = () => bench.project.kits[bench.kitId].pads[bench.tracks[0]].params;
+    const sound = () => Object.fromEntries(Object.entries(params()).filter(([name]) => !/^padPrev/.test(name)));
+    const set = (name: string, value: unknown) => bench.cell('setKitParam', { name, value });
+    bench.cell('setPadType', { padType: 'poly' });
+    set('voiceSustain', 0);
+    set('osc2FixedPitch', true);
+    const plucked = sound();
+    bench.cell('setPadType', { padType: 'drum' });
+    expect(params()).toMatchObject({ osc1FixedPitch: true, voiceSustain: 0 });
+    set('voiceSustain', 0.3);
+    bench.cell('setPadType', { padType: 'poly' });
+    expect(sound()).toEqual(plucked);
+    bench.cell('setPadType', { padType: 'drum' });
+    expect(params()).toMatchObject({ osc1FixedPitch: true, voiceSustain: 0.3 });
+  });
+
   it('machine, filter and effect picks bring what belongs to them', () => {
     const bench = new Bench(1);
     const params = () => bench.project.kits[bench.kitId].pads[bench.tracks[0]].params;

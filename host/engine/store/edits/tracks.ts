@@ -88,6 +88,25 @@ function machineParams(params: ParamMap, from: ParamValue | undefined, to: PadTy
   return changes;
 }
 
+/** Under which name a track keeps what the change of machine has set anew. */
+const keptName = (name: string) => `padPrevious${name[0].toUpperCase()}${name.slice(1)}`;
+
+/** The same for a track that had another machine: what that overwrote comes back with the one from before. */
+function machineChange(params: ParamMap, from: ParamValue | undefined, to: PadType): Record<string, ParamValue> {
+  const fresh = machineParams(params, from, to);
+  if (!Object.keys(fresh).length) return fresh;
+  return Object.fromEntries(
+    [...OSC_PITCHES, 'voiceSustain'].flatMap((name): [string, ParamValue][] => {
+      const now = played(params, name) as ParamValue;
+      const kept = storedParam(name, params[keptName(name)], () => false);
+      return [
+        [name, kept ?? fresh[name] ?? now],
+        [keptName(name), now],
+      ];
+    }),
+  );
+}
+
 /** The Level of a new poly track: three notes at full velocity stay clear of the kit's clipping. */
 const CHORD_LEVEL = 0.3;
 
@@ -182,7 +201,7 @@ export const trackEdits = {
           : withParams(project, edit.pad, { padType: 'midi', padPreviousVoiceType: voice });
       }
       if (wanted === 'voice') return withParams(project, edit.pad, { padType: voice });
-      return withParams(project, edit.pad, { padType: wanted, ...machineParams(params, voice, wanted) });
+      return withParams(project, edit.pad, { padType: wanted, ...machineChange(params, voice, wanted) });
     },
 
     setKitParam: withPadParam,
