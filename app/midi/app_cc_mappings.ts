@@ -69,7 +69,11 @@ export class AppCcMappings {
         const at = this._viewedPos(track);
         return at === null ? null : mappingShown(ownValue(this._padCcMap(at), key) as CcMapEntry | undefined);
       },
-      setCtrl: (form) => this._emitPadCcMapEntry(track, key, form && mappingStored(form, min, max)),
+      setCtrl: (form) => {
+        // The value typed above it leaves first, and takes the dialog's one undo entry.
+        this._flushPendingKitParam();
+        this._emitPadCcMapEntry(track, key, form && mappingStored(form, min, max));
+      },
       beforeAlone: () => this._pushUndo(),
       startLearn: (onResult) => this._viewedPos(track) !== null && this._startLearn(track, param, min, max, onResult),
       cancelLearn: () => this._cancelLearnOf(track),
@@ -85,7 +89,7 @@ export class AppCcMappings {
     return {
       getCtrl: () => mappingShown(ownValue(this._kitCcMap(), paramKey) as CcMapEntry | undefined),
       setCtrl: (form) => {
-        this._pushUndo();
+        if (!this._flushPendingKitParam()) this._pushUndo();
         if (form) this._emitEdit('setKitCcMapEntry', { kitId, key: paramKey, entry: mappingStored(form, min, max) });
         else this._emitEdit('removeKitCcMapEntry', { kitId, key: paramKey });
         this._renderSidebarAfterEdit();

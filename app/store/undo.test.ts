@@ -14,6 +14,7 @@ import '../grid/app_grid_gestures';
 import '../grid/app_grid_tracks';
 import '../grid/app_keyboard';
 import '../grid/app_step_edits';
+import '../midi/app_cc_mappings';
 import './app_composed';
 import './app_edits';
 import './app_held_ids';
@@ -167,6 +168,28 @@ test('two thumbs turn two knobs: an edit at each lift, and a step for each knob'
   view._undo();
   settle();
   expect(gains()).toEqual(before);
+});
+
+test('a value typed together with a controller for it is one step, for a track and for a kit', () => {
+  const track = addTrack();
+  const kit = view._curKitId()!;
+  const form = { kind: 'cc', address: 74, bend: 'full', inMin: 0, inMax: 100, inCurve: 'lin' } as const;
+  const [undoable] = depths();
+  for (const [write, mapping] of [
+    [() => view._syncParamToKit(track, 'gain', 0.3), view._padCCConfig(track, 'gain', 0, 4)],
+    [() => view._kitFxKnobWrite(kit, 'reverbMix', 0.3), view._kitFxCCConfig(kit, 'reverbMix', 0, 1)],
+  ] as const) {
+    const bracket = view._knobUndo();
+    bracket.onBeforeChange();
+    write();
+    mapping?.setCtrl(form);
+    bracket.onRelease();
+  }
+  settle();
+  const { pads, ccMap, fxParams } = engine.store.project.kits[kit];
+  const { gain } = pads[track].params;
+  expect([gain, pads[track].ccMap?.gain?.cc, fxParams.reverbMix, ccMap.reverbMix?.cc]).toEqual([0.3, 74, 0.3, 74]);
+  expect(depths()[0] - undoable).toBe(2);
 });
 
 test('a knob that was only touched, another pattern and another octave cost no redo', () => {
