@@ -14,6 +14,7 @@ import {
 import { EVENT } from '../events';
 import { LiveNotes } from './live';
 import { Notes } from './notes';
+import { overrideOf } from './score';
 import { patternOf } from './song';
 import { type Lens, PLAIN_LENS, pitchLens, stepPlay, type TrackPlay, trackPlay } from './track';
 import type { Transport } from './transport';
@@ -98,8 +99,7 @@ export class Hands {
   }
 
   private overrideAt(pattern: PatternHead, track: TrackId, step: number): VoiceOverride | null {
-    const override = this.transport.project?.cells[pattern.id]?.[track]?.[step]?.voiceOverride;
-    return override?.enabled ? override : null;
+    return overrideOf(this.transport.project?.cells[pattern.id]?.[track]?.[step]);
   }
 
   /** A press for a pattern or a track that does not exist is dropped. */

@@ -56,10 +56,20 @@ export function oddsOf(chance = 100, condition = 'always'): Odds | null {
   return { chance, turn: Number(parts[2]) - 1, of: Number(parts[3]), others: parts[1] !== undefined };
 }
 
+/** The sound that a step has of its own; null too for one that was switched on and says nothing. */
+export function overrideOf(step: Step | null | undefined): VoiceOverride | null {
+  const override = step?.voiceOverride;
+  if (!override?.enabled) return null;
+  const { channelLevel, voice, suppressEnvTargets, suppressLfoTargets } = override;
+  const lists = [Object.keys(voice.params), voice.envs, voice.lfos, suppressEnvTargets, suppressLfoTargets];
+  return channelLevel || lists.some((list) => list?.length) ? override : null;
+}
+
 function hitsOf(step: Step, cell: number, timing: TrackTiming): Hit[] {
   const { steps, beats, swing } = timing;
   const at = (x: number) => (cellTime(x, steps, swing) * beats) / steps;
   const entryOdds = oddsOf(step.chance, step.condition);
+  const override = overrideOf(step);
   return step.notes.flatMap((note) => {
     const from = at(cell + note.position);
     const wholeBeats = at(cell + note.position + note.length) - from;
@@ -81,7 +91,7 @@ function hitsOf(step: Step, cell: number, timing: TrackTiming): Hit[] {
       noteOdds,
       glide: step.portamento === true && nth === 0,
       legato: step.legato === true && nth === 0,
-      override: step.voiceOverride?.enabled ? step.voiceOverride : null,
+      override,
     }));
   });
 }

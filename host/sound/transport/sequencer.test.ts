@@ -177,6 +177,19 @@ describe('pitch and ends', () => {
     expect(flags).toEqual([0, NOTE_FLAG.legato | NOTE_FLAG.tied, NOTE_FLAG.legato]);
   });
 
+  test('a sound of its own that was switched on for a step and says nothing is the track’s', () => {
+    const own = (params: ParamMap, more = {}) => ({ voiceOverride: { enabled: true, voice: { params }, ...more } });
+    const list = cells(16, {
+      0: step([60], own({})),
+      1: step([62], own({ gain: 0.5 })),
+      2: step([64], own({}, { suppressLfoTargets: ['gain'] })),
+    });
+    const listener = one({ cells: list });
+    listener.run(3 * CELL);
+    const notes = listener.heard.filter(({ kind }) => kind === EVENT.noteOn);
+    expect(notes.map(({ attachment }) => attachment !== null)).toEqual([false, true, true]);
+  });
+
   test('muted, unsoloed and disabled tracks start nothing, and what sounds is released', () => {
     const spec = { cells: cells(16, { 0: step([note(60, { length: 16 })]) }) };
     const of = (params: ParamMap) =>
