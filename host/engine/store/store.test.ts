@@ -1,6 +1,7 @@
 import { describe, expect, it } from 'vitest';
 import type { Project, Step, TrackId } from '../../../vocabulary';
-import { padParamValue } from '../../../vocabulary';
+import { curveValueAt, padParamValue } from '../../../vocabulary';
+import { Envelope } from '../../sound/modulation/envelope';
 import { type BranchRow, changedBranches } from './branches';
 import { Ids } from './ids';
 import { readDocument } from './load';
@@ -453,6 +454,21 @@ describe('modulators', () => {
     expect(env()).toMatchObject({ attack: 1, decay: 2 });
     expect(env()?.points).toBeUndefined();
   });
+});
+
+it.each([0, 0.3, 0.7, 1])('an envelope that becomes drawn falls as it did, at Curve %f', (curve) => {
+  const bench = new Bench();
+  bench.cell('addEnv', { def: { attack: 1, decay: 2, release: 1, sustain: 0.5, curve } });
+  const env = () => bench.project.kits[bench.kitId].pads[bench.tracks[0]].envs?.[0];
+  bench.cell('setEnvShape', { mod: ['env', env()?.id], shape: 'custom' });
+  const before = new Envelope();
+  before.knobs.set([100, 0, 200, 0.5, 100, curve]);
+  before.start();
+  const apart = Array.from({ length: 299 }, (_, frame) => {
+    before.advance(1);
+    return Math.abs(before.level - (curveValueAt(env()?.points ?? [], (frame + 1) / 400) ?? 9));
+  });
+  expect(Math.max(...apart)).toBeLessThan(0.04);
 });
 
 describe('clipboards', () => {

@@ -2,7 +2,7 @@
  * The envelope that shapes every voice, and every ADSR modulator: attack, hold, decay, sustain, release. A stage reaches
  * its goal exactly at its time; what a knob changes meanwhile alters its pace, never its place.
  */
-import { eased, exp, exp2At } from '../maths';
+import { eased, exp, exp2At, ln } from '../maths';
 import { isClose } from './curve';
 
 export const STAGE = { off: 0, attack: 1, hold: 2, decay: 3, sustain: 4, release: 5 } as const;
@@ -25,6 +25,18 @@ const STEP = 16;
 const STEEPEST = 7.05;
 const LOG2_E = Math.LOG2E;
 const scratch = new Float64Array(1);
+
+/** How much sooner than a straight line a fall slows down. */
+const fallOf = (curve: number) => (STEEPEST - 0.05) * (1 - curve) + 0.05;
+
+/** The bend of a drawn line that falls alike: both have come so far at the same moment, and part nowhere by more than 7 %. */
+export function bendOfFall(curve: number): number {
+  const covered = 0.65;
+  const fall = fallOf(curve);
+  const time = -ln(1 - covered * (1 - exp(-fall))) / fall;
+  const ratio = (time * (1 - covered)) / (covered * (1 - time));
+  return (1 - ratio) / (1 + ratio);
+}
 
 export class Envelope {
   stage: number = STAGE.off;
@@ -164,7 +176,7 @@ export class Envelope {
     }
     if (knobs[ENV.curve] !== this.curve) {
       this.curve = knobs[ENV.curve];
-      this.bend = (STEEPEST - 0.05) * (1 - this.curve) + 0.05;
+      this.bend = fallOf(this.curve);
       this.bendOver = 1 / (1 - exp(-this.bend));
     }
     scratch[0] = -this.bend * progress * LOG2_E;

@@ -14,6 +14,7 @@ import {
   type ModRef,
   type Project,
 } from '../../../../vocabulary';
+import { bendOfFall } from '../../../sound/modulation/envelope';
 import { wholeOrder } from '../copy';
 import { type Edit, heldTo, Reader, strict } from '../reader';
 import {
@@ -204,7 +205,7 @@ function setPoints(owner: Owner, project: Project, edit: Edit<Edits['setEnvPoint
 function drawn(env: EnvDef): EnvDef {
   const { attack, decay, release, sustain, curve } = env;
   const whole = attack + decay + release;
-  const falling = 0.7 * (1 - curve);
+  const falling = bendOfFall(curve);
   const sustainStart = (attack + decay) / whole;
   const points = [
     { t: 0, v: 0, b: 0 },
