@@ -218,7 +218,7 @@ export class AppStepView {
     this._mkStepSlider(box, 'Steps', {
       min: 0.01,
       max: cells,
-      softMax: 16,
+      softMax: Math.min(cells, 16),
       step: 0.01,
       decimals: 2,
       value: note.length,
