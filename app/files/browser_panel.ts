@@ -159,7 +159,7 @@ export abstract class BrowserPanel<Answer> {
     return null;
   }
   protected paintWritable(): void {}
-  /** The folder shown is empty. */
+  /** No file of the kind lies in the folder shown. */
   protected foundNothing(): void {}
 
   // Where one is
@@ -312,7 +312,7 @@ export abstract class BrowserPanel<Answer> {
     this.drawnPage = this.page;
     const line = listed.ok ? without : listed.message;
     this.list.show(entries, line, this.selectedName(), this.scrolls.get(this.page) ?? 0);
-    if (listed.ok && without && entries.length === 0) this.foundNothing();
+    if (listed.ok && without) this.foundNothing();
   }
 
   private drawRow({ name, isDir, size, modified }: StoreEntry, row: HTMLElement): void {

@@ -84,7 +84,17 @@ test('a project is saved, met again, kept twice and replaced', async () => {
 
 test('whoever has saved nothing yet is led to what comes with the app', async () => {
   const { page, fingers } = await start();
+  // Stems leave a folder behind.
+  await menu(page, 'Save');
+  await press(page, '+ Folder');
+  await page.fill('.knob-dialog-box input', 'Stems');
+  await press(page, 'Create');
+  await page.waitForSelector('.fb-crumb[aria-current]:text-is("Stems")');
+  await press(page, 'Cancel');
+  await closed(page);
+
   await menu(page, 'Load');
+  await row(page, 'Stems').waitFor();
   await fingers.tap(page.locator('.fb-way'));
   await row(page, 'Slow Lanterns').waitFor();
   expect(await page.locator('.fb-way').count()).toBe(0);
