@@ -158,13 +158,15 @@ export class AppVoiceViews {
   }
 
   /**
-   * The tab last chosen for this track. Before that, a track with music opens on its sound, and then stays on it: the
-   * next pattern of a chain may have no music for it.
+   * The tab last chosen for this track. Before that, a track with music opens on its sound, and one without on its steps.
+   * It stays on what it has opened: the next pattern of a chain may have no music for it, or the first note arrive.
    */
   _currentPadTab(this: PelmatraApp): 'track' | 'voice' {
     const chosen = this._selTrack && this._padSidebarTabByTrack.get(this._selTrack);
     if (chosen === 'track' || chosen === 'voice') return chosen;
-    if (this._sidebarContextKey === `pad:voice#${this._selTrack}`) return 'voice';
+    for (const open of ['track', 'voice'] as const) {
+      if (this._sidebarContextKey === `pad:${open}#${this._selTrack}`) return open;
+    }
     return this._padHasActiveSteps(this.selectedPad) ? 'voice' : 'track';
   }
 

@@ -246,6 +246,8 @@ test('keys played while recording land in the pattern, and one undo takes the ta
   await page.tap('#stop-btn');
   await page.waitForFunction(() => app._transport?.playing === 0);
   expect(await notes()).toHaveLength(1);
+  // The panel stays on the tab that it had opened for a track without music.
+  expect(await page.textContent('.sb-tab.active')).toContain('Track');
   expect(await page.evaluate(() => [app.recording, document.body.classList.contains('auto-recording')])).toEqual([
     true,
     false,
