@@ -136,7 +136,6 @@ function fillCcDialog(box: HTMLElement, close: () => void, host: CcDialogHost): 
     return field;
   };
   const value = numberField(clampTo(control.value, open.lo, open.hi));
-  value.ariaLabel = 'Value';
   setFieldBounds(value, { min: open.lo, max: open.hi, step: 1 });
   addDialogRow(box, 'Value').append(value);
 

@@ -135,6 +135,8 @@ export class AppEnvEditor {
       getPoints: () => points,
     });
     const { svg } = editor;
+    // The knobs beside it say the same.
+    svg.setAttribute('aria-hidden', 'true');
     const ask = async (key: string, numbers: ShapeNumbers) => {
       const pairs = await this.engine.adsrShape(...numbers);
       if (!pairs) return null;

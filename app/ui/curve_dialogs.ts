@@ -54,7 +54,6 @@ function addField(box: HTMLElement, { label, value, min, max, unit, fixed }: Poi
   const stack = createEl('div', { class: 'knob-dialog-val-stack' }, addDialogRow(box, label));
   const bounds = { min: Number(shownNumber(min)), max: Number(shownNumber(max)), step: 'any' } as const;
   const input = createNumberField(shownNumber(value), bounds);
-  input.setAttribute('aria-label', label);
   input.disabled = fixed !== undefined;
   stack.append(signedNumberField(input, min));
   const range = `${shownNumber(min)} – ${shownNumber(max)}${unit ? ` ${unit}` : ''}`;

@@ -76,6 +76,17 @@ export function cancelTopDialog(): boolean {
   return cancelDialog(topDialog());
 }
 
+/** For those who hear the page: a dialog is called by its title, and a field in it by the caption of its row. */
+function nameByCaptions(overlay: Element): void {
+  const title = overlay.querySelector('.knob-dialog-title');
+  const box = overlay.querySelector('[role="dialog"]:not([aria-label])');
+  if (title) box?.setAttribute('aria-label', title.textContent);
+  for (const field of overlay.querySelectorAll('.cc-dialog-row input:not([aria-label])')) {
+    const caption = field.closest('.cc-dialog-row')?.querySelector('.cc-dialog-lbl');
+    if (caption) field.setAttribute('aria-label', caption.textContent);
+  }
+}
+
 let keysListen = false;
 
 function listenForKeys(): void {
@@ -114,6 +125,7 @@ export function wireDialogDismiss(
   { backdrop = true }: { backdrop?: boolean } = {},
 ): void {
   cancels.set(overlay, onCancel);
+  nameByCaptions(overlay);
   giveFocusBack(overlay);
   listenForKeys();
   if (!backdrop) return;

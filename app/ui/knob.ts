@@ -62,7 +62,8 @@ let blank: HTMLElement | null = null;
 
 function drawBlank(): HTMLElement {
   const el = createEl('div', { class: 'knob-wrap' });
-  const svg = createEl('svg', { class: 'knob-canvas', viewBox: '0 0 38 38', width: 38, height: 38 }, el, SVG_NS);
+  const drawing = { class: 'knob-canvas', viewBox: '0 0 38 38', width: 38, height: 38, 'aria-hidden': 'true' };
+  const svg = createEl('svg', drawing, el, SVG_NS);
   createEl('path', { class: 'knob-travel', d: TRAVEL }, svg, SVG_NS);
   createEl('path', { class: 'knob-turned', d: TRAVEL, pathLength: 1 }, svg, SVG_NS);
   createEl('circle', { class: 'knob-ring', cx: 19, cy: 19, r: 12, fill: 'url(#knobBody)' }, svg, SVG_NS);

@@ -75,7 +75,8 @@ test('a project is emptied and built anew, and one undo after the other brings i
   await becomes({ patterns: ['New Pattern'], kits: [kit, 'Kit 2: '], plays: ['Kit 2'] });
 
   await fingers.tap(page.locator('.seq-add-btn'));
-  await page.fill('.knob-dialog-box input', '  Thump ');
+  // By what is read out to those who cannot see the dialog.
+  await page.getByRole('dialog', { name: 'Add Track' }).getByRole('textbox', { name: 'Name' }).fill('  Thump ');
   await press('Add');
   await becomes({ kits: [kit, 'Kit 2: Thump'] });
   await expect.poll(() => page.locator('.seq-pad-btn.selected').textContent()).toBe('Thump');
