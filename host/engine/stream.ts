@@ -41,6 +41,8 @@ export class Stream {
   private picked = '';
   private rate = 0;
   private outputs: readonly Output[] = [];
+  /** Of all outputs seen so far: a picked one is called by its name also while it is away. */
+  private readonly names = new Map<string, string>();
   private held = false;
   private facts = CLOSED;
   private load = SILENT;
@@ -87,7 +89,7 @@ export class Stream {
       : LATENCIES[this.mode];
     const listed = this.door.ask<readonly Output[]>('listOutputs');
     // Browsers can take seconds to name their outputs, and only a picked one has to be found first.
-    if (this.picked) this.outputs = await listed;
+    if (this.picked) this.list(await listed);
     else void listed.then((outputs) => this.outputsMoved(outputs));
     this.held = this.isAbsent();
     const output = this.held ? '' : this.picked;
@@ -132,8 +134,8 @@ export class Stream {
 
   outputsAnswer(): string {
     const devices = this.outputs.map(({ key, name }, at) => ({ key, id: at + 1, type: '', name, label: null }));
-    const mine = devices.find(({ key }) => key === this.picked);
-    const selected = { key: this.picked, name: mine?.name ?? '', type: '', label: null, connected: !this.isAbsent() };
+    const name = this.picked && (this.names.get(this.picked) ?? 'Unknown output');
+    const selected = { key: this.picked, name, type: '', label: null, connected: !this.isAbsent() };
     return JSON.stringify({ devices, selected, held: this.held });
   }
 
@@ -224,6 +226,11 @@ export class Stream {
     this.event('restart', rate);
   }
 
+  private list(outputs: readonly Output[]): void {
+    this.outputs = outputs;
+    for (const { key, name } of outputs) this.names.set(key, name);
+  }
+
   private isAbsent(): boolean {
     return this.picked !== '' && !this.outputs.some(({ key }) => key === this.picked);
   }
@@ -231,7 +238,7 @@ export class Stream {
   /** A picked output that leaves means silence, never another output. */
   private async outputsMoved(outputs: readonly Output[]): Promise<void> {
     const before = this.outputs;
-    this.outputs = outputs;
+    this.list(outputs);
     for (const { key, name } of outputs) if (!before.some((old) => old.key === key)) this.event('added', 0, name);
     for (const { key, name } of before) if (!outputs.some((now) => now.key === key)) this.event('removed', 0, name);
     const absent = this.isAbsent();
