@@ -163,6 +163,20 @@ describe('a document with faults', { timeout: 30_000 }, () => {
     expect(store.project.cells.pat1.pad1[0]?.notes[0].noteNum).toBe(40);
   });
 
+  it('gives a number that says nothing its default, not the nearest that it could be', () => {
+    const store = taken();
+    const { kits } = track({ lfos: [{ id: 1, speed: 0 }] });
+    const info = { baseTuning: 0, timeSigNum: 0, stepsPerPage: 9 };
+    const pattern = { id: 'pat1', kitId: 'kit1', patternBeats: 0, tracks: { pad1: { beats: 0 } } };
+    store.loadProject(JSON.stringify({ ...info, kits, songPatterns: [pattern] }));
+    const { project } = store;
+    expect(project.info).toMatchObject({ baseTuning: 440, timeSigNum: 4, stepsPerPage: 16 });
+    expect(project.patterns[0]).toMatchObject({ patternBeats: 4, tracks: { pad1: { beats: 4 } } });
+    expect(project.kits.kit1.pads.pad1.lfos?.[0].speed).toBe(1);
+    store.loadProject(JSON.stringify({ baseTuning: 900, stepsPerPage: 12 }));
+    expect(store.project.info).toMatchObject({ baseTuning: 450, stepsPerPage: 12 });
+  });
+
   it('reads sparse and full forms of a record alike', () => {
     const store = taken();
     const note = { id: 'note1', velocity: 0.5, position: 0, length: 1, noteNum: 60 };

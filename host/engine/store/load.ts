@@ -161,15 +161,17 @@ class DocumentReader {
     const den = top.number('timeSigDen', 0, Infinity, TIME_SIG.defaultDen);
     const knownDen = TIME_SIG.denominators.some((one) => one === den);
     if (!knownDen) this.repairs.wrong('timeSigDen');
+    const page = top.number('stepsPerPage', 0, Infinity, STEPS_PER_PAGE.default);
+    const isPage = Number.isInteger(page) && page >= STEPS_PER_PAGE.min && page <= STEPS_PER_PAGE.max;
     const project: Project = {
       cursor: { currentSongPattern: current, octave: top.whole('octave', 0, 8, 4) },
       info: {
         name: top.text('name', ''),
         description: top.text('description', ''),
-        baseTuning: top.number('baseTuning', BASE_TUNING.min, BASE_TUNING.max, BASE_TUNING.default),
-        timeSigNum: top.whole('timeSigNum', TIME_SIG.numMin, TIME_SIG.numMax, TIME_SIG.defaultNum),
+        baseTuning: top.positive('baseTuning', BASE_TUNING.min, BASE_TUNING.max, BASE_TUNING.default),
+        timeSigNum: Math.round(top.positive('timeSigNum', TIME_SIG.numMin, TIME_SIG.numMax, TIME_SIG.defaultNum)),
         timeSigDen: knownDen ? den : TIME_SIG.defaultDen,
-        stepsPerPage: top.whole('stepsPerPage', STEPS_PER_PAGE.min, STEPS_PER_PAGE.max, STEPS_PER_PAGE.default),
+        stepsPerPage: isPage ? page : STEPS_PER_PAGE.default,
       },
       patterns,
       cells,
@@ -330,7 +332,7 @@ class DocumentReader {
     const head: PatternHead = {
       id,
       tracks: music.tracks,
-      patternBeats: read.number('patternBeats', MIN_BEATS, MAX_BEATS, 4),
+      patternBeats: read.positive('patternBeats', MIN_BEATS, MAX_BEATS, 4),
       bpm: read.whole('bpm', BPM.min, BPM.max, 120),
       kitId,
       chainMode: read.choice('chainMode', ['repeat', 'chain'], 'repeat'),
@@ -387,7 +389,7 @@ class DocumentReader {
   private part(read: Reader, tracks: Leads<TrackId>) {
     const timing: TrackTiming = {
       steps: read.whole('steps', 1, MAX_CELLS, TRACK_ABSENT.steps),
-      beats: read.number('beats', MIN_BEATS, MAX_BEATS, TRACK_ABSENT.beats),
+      beats: read.positive('beats', MIN_BEATS, MAX_BEATS, TRACK_ABSENT.beats),
       swing: read.number('swing', 0, 0.5, TRACK_ABSENT.swing),
     };
     const pattern = this.reader(read.has('pattern') ? read.record('pattern') : {});
@@ -453,7 +455,7 @@ class DocumentReader {
         id: this.claims.claim('lane', raw.id),
         target: freeTarget(lane.text('target', ''), taken, 'lane', this.repairs, ['param', 'control']),
         stepCount: lane.whole('stepCount', 1, MAX_CELLS, timing.steps),
-        lengthBeats: lane.number('lengthBeats', MIN_BEATS, MAX_BEATS, timing.beats),
+        lengthBeats: lane.positive('lengthBeats', MIN_BEATS, MAX_BEATS, timing.beats),
         snapToSteps: lane.flag('snapToSteps', true),
         points: lanePointsAsStored(readPoints(lane.list('points'), this.repairs)),
       };

@@ -66,6 +66,12 @@ export class Reader<Fields extends object = Raw> {
     return this.settled(name, value, absent ?? min, absent === undefined);
   }
 
+  /** The same for what must be above 0: in a document 0 says as little as a missing number. */
+  positive(name: NameOf<Fields>, min: number, max: number, absent: number): number {
+    const value = this.number(name, Number.NEGATIVE_INFINITY, max, absent);
+    return this.judge.lenient && value <= 0 ? absent : heldTo(value, min, max);
+  }
+
   whole(name: NameOf<Fields>, min: number, max: number, absent?: number): number {
     return heldTo(
       this.number(name, -Infinity, Infinity, absent ?? (this.judge.lenient ? min : undefined)),

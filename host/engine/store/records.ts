@@ -275,7 +275,7 @@ export function readLfo(read: Reader, id: number, onStep: boolean): LfoDef {
     id,
     target: read.text('target', ''),
     syncToClock: read.flag('syncToClock', absent.syncToClock),
-    speed: read.number('speed', 0, 4096, absent.speed),
+    speed: read.positive('speed', 0, 4096, absent.speed),
     syncDiv: read.choice<string>('syncDiv', SYNC_LABELS, absent.syncDiv),
     type: read.choice('type', LFO_TYPES, onStep ? 'retrigger' : 'continuous'),
     wave: read.choice('wave', LFO_WAVES, 'sine'),
