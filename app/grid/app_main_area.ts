@@ -31,7 +31,8 @@ export class AppMainArea {
 
   _patternChoices(this: PelmatraApp): (readonly [id: string, label: string])[] {
     const { kits } = this;
-    return this.songPatterns.map((slot, at) => [slot.id ?? '', patternKitLabel(slot, at, kits)]);
+    // Their heads are enough: composed, each pattern would bring the cells of all its tracks.
+    return this._snapMeta().slots.map((head, at) => [head.id, patternKitLabel(head, at, kits)]);
   }
 
   /** All that the bar is made of. What its controls show besides is painted on them. */

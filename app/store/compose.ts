@@ -137,8 +137,8 @@ export function patternLabel(pattern: { readonly name?: string } | null, i: numb
 }
 
 /** The pattern select's text for the pattern at place `i`. */
-export function patternKitLabel(slot: Slot, i: number, kits: readonly ShownKit[]): string {
-  const name = patternLabel(slot, i);
-  const kit = kits.find(({ id }) => id === slot.kitId)?.name;
+export function patternKitLabel(pattern: Pick<Slot, 'name' | 'kitId'>, i: number, kits: readonly ShownKit[]): string {
+  const name = patternLabel(pattern, i);
+  const kit = kits.find(({ id }) => id === pattern.kitId)?.name;
   return kit ? `${name} (${kit})` : name;
 }
