@@ -25,6 +25,10 @@ const WHY_UNSAVED: { readonly [reason: string]: string } = {
     'shown, and nothing you change now is kept.\n\nReload the page to try again.',
 };
 
+const BLOCKED =
+  'This browser blocks cookies and other data for this page, so nothing that you change here is kept.' +
+  '\n\nAllow them for this page, then reload it.';
+
 export class AppPersistence {
   /** After every change of the project or of a preference. A sound that is only tried out is no change yet. */
   _scheduleSave(this: PelmatraApp): void {
@@ -135,6 +139,7 @@ export class AppPersistence {
   }
 
   _whyUnsaved(this: PelmatraApp): string {
+    if (this._saveError?.reason === UNSAVED.storageless && !navigator.cookieEnabled) return BLOCKED;
     return (
       WHY_UNSAVED[this._saveError?.reason ?? ''] ??
       'The app could not write to its storage, so anything you change from now on exists only while the app is open.' +

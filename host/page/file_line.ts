@@ -19,12 +19,14 @@ function attempt<T>(work: () => T): T | null {
 export const ownerLeft = (): boolean => attempt(() => localStorage.getItem(LEFT)) !== null;
 
 export function fileOrders(): Port {
-  const line = new BroadcastChannel(FILE_LINE);
+  // Refused where all cookies are blocked: then there is no file to speak for.
+  const line = attempt(() => new BroadcastChannel(FILE_LINE));
   let owner = 0;
-  line.onmessage = ({ data: { word, name } }: MessageEvent<FileTalk>) => {
+  const hear = ({ data: { word, name } }: MessageEvent<FileTalk>) => {
     if (!owner || word !== 'whose' || name === owner) return;
-    line.postMessage({ word: 'mine', name: owner, starting: false } satisfies FileTalk);
+    line?.postMessage({ word: 'mine', name: owner, starting: false } satisfies FileTalk);
   };
+  if (line) line.onmessage = hear;
   addEventListener('pagehide', () => {
     if (owner) attempt(() => localStorage.setItem(LEFT, '1'));
     // Its engine ends with it, also where the page is shown again.

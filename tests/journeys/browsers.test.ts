@@ -1,7 +1,7 @@
 /** What other browsers do otherwise, played by this one. `node tools/browsers.mjs` opens the app in the real ones. */
 import { expect, test } from 'vitest';
 import type { PelmatraApp } from '../../app/shell/app';
-import { launch, openApp } from '../app';
+import { inWorkers, launch, openApp } from '../app';
 
 declare const app: PelmatraApp;
 
@@ -29,4 +29,32 @@ test('a page that must not ask for its latency, has no MIDI and may be muted by 
   await page.evaluate(() => app._setActiveView('settings'));
   await page.waitForSelector('#midi-setup :text-is("This browser has no MIDI.")');
   expect(errors).toEqual([]);
+});
+
+test('with all cookies blocked the app plays, and says that it keeps nothing', async () => {
+  const context = await (await launch()).newContext({ hasTouch: true });
+  const refuse = `{
+    const refuse = () => { throw new DOMException('The operation is insecure.', 'SecurityError'); };
+    globalThis.BroadcastChannel = class { constructor() { refuse(); } };
+    IDBFactory.prototype.open = refuse;
+    LockManager.prototype.request = async () => refuse();
+  }`;
+  await inWorkers(context, refuse);
+  await context.addInitScript(refuse);
+  const { page, errors } = await openApp({
+    context,
+    before: () => {
+      const get = () => {
+        throw new DOMException('The operation is insecure.', 'SecurityError');
+      };
+      for (const name of ['localStorage', 'sessionStorage']) Object.defineProperty(globalThis, name, { get });
+      Object.defineProperty(navigator, 'cookieEnabled', { value: false });
+    },
+  });
+  await page.waitForSelector('.knob-dialog-msg:text("blocks cookies")');
+  // It has no memory of the quick start either.
+  for (const label of ['OK', 'Close']) await page.tap(`.knob-dialog-ok:text-is("${label}")`);
+  await page.tap('#play-btn');
+  for (const step of ['1', '2']) await page.waitForSelector(`.seq-step.playing[data-step="${step}"]`);
+  expect(errors.filter((line) => !line.includes('[save] FAILED') && !line.includes('[migrate]'))).toEqual([]);
 });

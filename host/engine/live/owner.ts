@@ -17,6 +17,15 @@ const QUIET = 2;
 
 export const pause = (ms: number) => new Promise<void>((over) => setTimeout(over, ms));
 
+/** Null where it is refused, with all cookies blocked. Nothing is kept there that tabs could share. */
+function openLine(): BroadcastChannel | null {
+  try {
+    return new BroadcastChannel(FILE_LINE);
+  } catch {
+    return null;
+  }
+}
+
 export class Owner {
   isOwner = false;
   /** Settles when the file is ours, or after a while when it is another tab's. */
@@ -29,7 +38,7 @@ export class Owner {
   hasLeft = false;
   /** In what we say, so that our own page's word is not taken for another tab's. */
   readonly name = Math.random();
-  private readonly line = new BroadcastChannel(FILE_LINE);
+  private readonly line = openLine();
   private starting = true;
   private answered = false;
   private asking: Promise<boolean> | null = null;
@@ -38,7 +47,7 @@ export class Owner {
   private decide = () => {};
 
   constructor() {
-    this.line.onmessage = ({ data }: MessageEvent<FileTalk>) => this.hear(data);
+    if (this.line) this.line.onmessage = ({ data }: MessageEvent<FileTalk>) => this.hear(data);
     this.decided = new Promise((decide) => {
       this.decide = decide;
     });
@@ -104,7 +113,7 @@ export class Owner {
 
   private say(word: FileTalk['word']): void {
     const { name, starting } = this;
-    this.line.postMessage({ word, name, starting } satisfies FileTalk);
+    this.line?.postMessage({ word, name, starting } satisfies FileTalk);
   }
 
   private hear({ word, name, starting }: FileTalk): void {
