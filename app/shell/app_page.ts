@@ -16,6 +16,12 @@ export class AppPage {
       if (document.visibilityState === 'hidden') this._onPageHidden();
       else this._onPageShown();
     });
+    document.addEventListener('answeredlate', () =>
+      this._renderAfterEdit(() => {
+        this._finishUndoRedo();
+        this._renderMidiSetup();
+      }),
+    );
     // The last word of the page to an engine that still hears. Nothing but what waits: a save would hold it up.
     addEventListener('beforeunload', () => {
       enterField();

@@ -399,6 +399,7 @@ export class Knob<V = number> {
     const { options } = this;
     const current = () => this.value;
     openValueDialog({
+      control: this.el,
       title: this.label,
       get value() {
         return current() as KnobValue;

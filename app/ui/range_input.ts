@@ -6,6 +6,7 @@ import { addDialogButtons, addDialogCheck, addDialogRow, focusField, openValueOv
 import { eventManager } from './event_manager';
 import { createEl, textEl, wireDialogDismiss } from './html';
 import { createNumberField, signedNumberField } from './number_field';
+import { answered } from './redrawn';
 
 /** A checkbox in the value dialog that carries something else along with the value. */
 export interface RangeCheck {
@@ -170,6 +171,7 @@ export class RangeInput {
       const typed = field.value === shown ? this.value : this._typed(field.value, dialogMin, dialogMax);
       if (!Number.isNaN(typed)) this._write(typed, check?.checked ? dialogCheck : undefined);
       close();
+      answered(this.el);
     };
     addDialogButtons(box, [
       { label: 'Cancel', press: close },

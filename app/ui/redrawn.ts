@@ -36,3 +36,11 @@ export function finderOf<E extends Element>(control: E, panel: Element = documen
     return at as E;
   };
 }
+
+/**
+ * To be called when the answer of a dialog has gone to the control that it was asked for. What that was redrawn as does not
+ * hear of it, and may stand for another pattern by now: whoever draws the panels reads them anew.
+ */
+export function answered(control: Element | undefined): void {
+  if (control?.isConnected === false) document.dispatchEvent(new Event('answeredlate'));
+}

@@ -3,6 +3,7 @@
 
 import { eventManager } from './event_manager';
 import { byId, createEl, textEl, wireDialogDismiss } from './html';
+import { answered } from './redrawn';
 
 declare global {
   interface HTMLElementTagNameMap {
@@ -188,6 +189,7 @@ export class SelectButton extends PageElement {
       } finally {
         eventManager.release(this);
       }
+      if (option) answered(this);
     });
   }
 }

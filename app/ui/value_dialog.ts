@@ -6,6 +6,7 @@ import { addDialogButtons, addDialogRow, focusField, openValueOverlay, pressOnEn
 import { eventManager } from './event_manager';
 import { createEl, textEl, wireDialogDismiss } from './html';
 import { createNumberField, setFieldBounds, signedNumberField } from './number_field';
+import { answered } from './redrawn';
 import { createSelect, type SelectButton } from './select_button';
 import { CTRL_CURVE_LABELS, CTRL_CURVES } from './tables/midi_controls';
 
@@ -48,6 +49,8 @@ export interface CcConfig {
 }
 
 export interface ValueDialogRecord {
+  /** The control that it was opened from. */
+  readonly control?: Element;
   readonly title?: string;
   /** Read whenever it is needed: a controller may move the knob while the dialog is open. */
   readonly value: number | string;
@@ -93,6 +96,7 @@ export function openValueDialog(record: ValueDialogRecord): void {
     mapping?.apply();
     close();
     if (!record.readOnly) record.onRelease?.();
+    answered(record.control);
   };
   const reset = () => {
     close();

@@ -359,3 +359,70 @@ test('a question that the engine is late for is asked once', async () => {
   await drawn(page);
   expect(await page.locator('.knob-dialog-overlay').count()).toBe(1);
 });
+
+test('what a dialog answers after the song has moved on shows where it belongs, however late the engine is', async () => {
+  const { page, errors, late } = await openGrid('laptop', 16);
+  const panel = page.locator('#sidebar');
+  const first = await page.evaluate(async () => {
+    const add = { op: 'addSongPattern', name: 'Other', cloneFrom: app._viewPattern };
+    await new Promise((done) => app.engine.applyEdit(JSON.stringify(add), done));
+    await app._refreshed();
+    const track = app._trackIdAt(0)!;
+    app._padSidebarTabByTrack.set(track, 'voice');
+    app._selectPad(track);
+    return app._viewPattern!;
+  });
+  const moveOn = () =>
+    page
+      .evaluate(() => app._switchPatternDuringPlayback(1 - app._patternPos(app._viewPattern)))
+      .then(() => drawn(page));
+  const level = panel.locator('.knob-wrap:has(> .knob-label:text-is("Level"))').first();
+  const select = (label: string) => panel.locator(`label:text-is("${label}") + select-button:visible`);
+  const label = (name: string) => select(name).evaluate((el) => (el as HTMLElementTagNameMap['select-button']).label);
+  await drawn(page);
+  for (const [lag, value, steal] of [
+    [0, '1.25', 'Newest'],
+    [250, '2.50', 'Oldest'],
+  ] as const) {
+    await late(lag);
+    await level.locator('svg').dblclick();
+    await moveOn();
+    await page.fill('#knob-value-dialog .knob-dialog-input', value);
+    await page.click('#knob-value-dialog .knob-dialog-ok');
+    await expect.poll(() => level.locator('.knob-value').textContent()).toBe(value);
+    await select('Steal').click();
+    await moveOn();
+    await page.click(`.sel-dialog-opt:text-is("${steal}")`);
+    await expect.poll(() => label('Steal')).toBe(steal);
+  }
+  await late(0);
+
+  // Another pattern's own scale and tempo stand there by now.
+  await page.evaluate(() => app._openSidebarView('pattern'));
+  await select('Scale').click();
+  await moveOn();
+  await page.click('.sel-dialog-opt:text-is("Major")');
+  const bpm = panel.locator('.sb-range-wrap:has(.sb-range-label:text-is("BPM")) .sb-range-value');
+  const tempo = await bpm.textContent();
+  await drawn(page);
+  expect(await label('Scale')).toBe('Natural minor');
+  await bpm.click();
+  await moveOn();
+  await page.fill('#knob-value-dialog .knob-dialog-input', '99');
+  await page.click('#knob-value-dialog .knob-dialog-ok');
+  await drawn(page);
+  expect([await label('Scale'), await bpm.textContent()]).toEqual(['Major', tempo]);
+  const kept = await page.evaluate(
+    (id) =>
+      app
+        ._snapMeta()
+        .slots.slice(0, 2)
+        .map((head) => [head.id === id, head.scale, head.bpm]),
+    first,
+  );
+  expect(kept).toEqual([
+    [true, 'major', Number(tempo)],
+    [false, 'minor', 99],
+  ]);
+  expect(errors).toEqual([]);
+});
