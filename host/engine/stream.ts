@@ -56,6 +56,7 @@ export class Stream {
   private told: readonly number[] | null = null;
   private pausing = 0;
   private port: MessagePort | null = null;
+  onFacts: () => void = () => {};
 
   constructor(
     private readonly door: Door,
@@ -67,6 +68,10 @@ export class Stream {
     door.on('streamFacts', (facts: Facts) => this.learn(facts));
     door.on('streamFault', () => void this.repair());
     door.on('outputs', (outputs: readonly Output[]) => void this.outputsMoved(outputs));
+  }
+
+  get runs(): boolean {
+    return this.facts.state === 'running';
   }
 
   configure(mode: number, sharing: number, bursts: number, rate: number): boolean {
@@ -188,6 +193,7 @@ export class Stream {
 
   private learn(facts: Facts): void {
     this.facts = facts;
+    this.onFacts();
     // What the engine closes itself the page does not report.
     if (facts.state === 'closed' && this.rate) return void this.repair();
     if (facts.state !== 'running') this.road.onBreak();

@@ -26,6 +26,7 @@ import { Documents } from './files/documents';
 import { FileStore } from './files/file_store';
 import { tidy } from './live/housekeeping';
 import { LiveFile } from './live/live_file';
+import { Media } from './media';
 import { Midi } from './midi/midi';
 import { MidiRig } from './midi_rig';
 import { RenderLink } from './render_link';
@@ -46,6 +47,8 @@ const door = new Door(
 const road = new Road();
 const takes = new Takes();
 const midi = new Midi(door, store, road, new MidiRig(store, door));
+const stream = new Stream(door, road, midi.received);
+new Media(door, store, road, stream);
 const live = new LiveFile(store);
 live.onOwner = (name) => door.tell('speakFor', name);
 live.onNews = (news) => door.push('setLiveFileListener', news);
@@ -93,7 +96,7 @@ const calls: Answering<Exclude<CallName, EventName>> = {
   ...liveActions(live, store, road),
   ...playActions(road, takeIn),
   ...midiActions(midi),
-  ...streamActions(new Stream(door, road, midi.received)),
+  ...streamActions(stream),
   ...pictureActions(store, renders),
   ...sampleActions({ store, sounds, residency, renders, sources, preview, road }),
   ...documentActions(documents, store, descriptors, sources, () => door.tell('keepStorage')),

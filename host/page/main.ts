@@ -3,6 +3,7 @@ import engineUrl from '../engine/worker.ts?worker&url';
 import { Bridge } from './bridge';
 import { fileOrders, ownerLeft } from './file_line';
 import { endWhenLeft, followBack, followPage, keepHolds, takeCleanEnd, takeOpenedFiles } from './life';
+import { mediaOrders } from './media_port';
 import { MidiPort } from './midi_port';
 import { Platform } from './platform';
 import { reportOrders } from './report_port';
@@ -15,6 +16,7 @@ bridge.notice('start', { cleanEnd: takeCleanEnd(), ownerLeft: ownerLeft(), base:
 const stream = new StreamPort(bridge);
 bridge.serve(stream.orders);
 bridge.serve(new MidiPort(bridge, stream).orders);
+bridge.serve(mediaOrders(bridge));
 // Asked for a second time, a browser answers as before.
 bridge.serve({ keepStorage: () => navigator.storage?.persist?.() });
 bridge.serve(reportOrders);

@@ -71,6 +71,42 @@ test('the playhead runs over every track, and Stop leaves the grid dark', async 
   expect(errors).toEqual([]);
 });
 
+test('media keys play and stop, and the card of the system names the project and says whether it plays', async () => {
+  const { page, errors } = await openApp({
+    size: 'landscape',
+    before: () => {
+      const { setActionHandler } = MediaSession.prototype;
+      const keys: Record<string, MediaSessionActionHandler | null> = {};
+      Object.assign(globalThis, { press: (action: MediaSessionAction) => keys[action]?.({ action }) });
+      MediaSession.prototype.setActionHandler = function (action, handler) {
+        keys[action] = handler;
+        setActionHandler.call(this, action, handler);
+      };
+    },
+  });
+  await page.waitForSelector('#steps-area:not(.steps-area-pending) .seq-pad-row');
+  const press = (key: string) =>
+    page.evaluate((key) => (globalThis as unknown as { press(key: string): void }).press(key), key);
+  const shows = (state: string) =>
+    until(
+      page,
+      (state) => navigator.mediaSession.playbackState === state && app.playing === (state === 'playing'),
+      state,
+    );
+  await page.tap('#play-btn');
+  await shows('playing');
+  expect(await page.evaluate(() => navigator.mediaSession.metadata?.title)).toBe('Slow Lanterns');
+  for (const [key, state] of [
+    ['pause', 'paused'],
+    ['play', 'playing'],
+    ['stop', 'paused'],
+  ]) {
+    await press(key);
+    await shows(state);
+  }
+  expect(errors).toEqual([]);
+});
+
 test('a position that waits for the end of the cycle goes with Stop', async () => {
   const { page, errors } = await openPatterns(1);
   await page.tap('#play-btn');

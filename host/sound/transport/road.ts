@@ -84,6 +84,8 @@ export class Road {
   /** A new audio thread has no sounds in its memory. */
   onOpen: () => void = () => {};
   onFileEnd: (token: number) => void = () => {};
+  /** Each frame says whether the music runs. */
+  onPlaying: (playing: boolean) => void = () => {};
   private far: Far | null = null;
   /** Another audio thread was asked for: the frames of this one would be taken for the other's. */
   private parting = false;
@@ -98,7 +100,7 @@ export class Road {
   private quality = 2;
   /** Largest samples since each was last asked for. */
   private readonly peaks = new Map<number, number>();
-  /** Whether the last Play was for the song. */
+  /** Whether the last Play was for the song, and nobody has left it since. */
   playedSong = false;
   /** A start is on its way, and no frame has shown the music running since. */
   awaited = false;
@@ -166,6 +168,7 @@ export class Road {
       this.untold = false;
     }
     if (name === 'transportPlay') this.playedSong = Boolean(command[2]);
+    if (name === 'transportLeaveSongMode') this.playedSong = false;
     if (this.far) {
       this.waiting.push({ number, command });
       this.far.postMessage({ kind: 'command', number, command });
@@ -223,6 +226,7 @@ export class Road {
     }
     if (midi.length > 0 && !this.parting) this.onMidi(midi);
     if (ended > 0) this.onFileEnd(ended);
+    this.onPlaying(frame[frame.length + PLAYING] === 1);
   }
 
   /** The newest frame. It cannot tell whether the music runs while a Stop or Play is on its way, to the sound or to the view. */
