@@ -79,8 +79,14 @@ export interface LiveFileNews {
   readonly copied: boolean;
 }
 
-/** Why a project is kept aside: as it was before a recovery, changed in a tab that could not keep it, or not readable. */
-export type CopyKind = 'recovery' | 'tab' | 'unread';
+/**
+ * Why a project is kept aside: as it was before a recovery, changed in a tab that could not keep it, not readable, or too
+ * much for the app to come to rest with.
+ */
+export type CopyKind = 'recovery' | 'tab' | 'unread' | 'restless';
+
+/** How far a start has come: the project is about to be read, is there, and has been there for a while. */
+export type StartPhase = 'begun' | 'in' | 'atRest';
 
 /** On this line tabs ask each other who keeps the live project. */
 export const FILE_LINE = 'pelmatra.live';

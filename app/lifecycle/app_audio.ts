@@ -147,6 +147,7 @@ export class AppAudio {
     const file: LiveFile | null = await this.engine.persistLoad().catch(failedCall);
     if (file && !file.ok) return done(file);
     if (file && file.source !== 'absent') {
+      if (file.aside) this._reportPutAside();
       if (file.source === 'previous') this._reportFellBackToPrev();
       if (file.recovered) this._reportRecovered(file.recovered);
       this._reportDroppedFields(file.dropped);

@@ -24,6 +24,15 @@ export class AppRecovery {
     );
   }
 
+  _reportPutAside(this: PelmatraApp): void {
+    console.error('[boot] two starts broke off — the project was put aside');
+    this._reportAfterPaint(
+      'Your project was put aside',
+      'The app closed twice in a row while it opened your project. So that it opens at all, it has begun with an empty ' +
+        'one.\n\nYour project is kept as a copy: look for “Recovery” in Settings.',
+    );
+  }
+
   /** The project may have been open in another tab, and this one comes to its file now. */
   _followLiveFile(this: PelmatraApp, { taken, copied }: LiveFileNews): void {
     if (taken) {

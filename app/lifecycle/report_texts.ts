@@ -124,6 +124,12 @@ const PINS: { readonly [K in CopyKind]: { readonly origin: string; readonly text
       'The project was open in two tabs, and went on in one of them. What you changed in the other is kept here as a ' +
       'project of its own.',
   },
+  restless: {
+    origin: 'Put aside',
+    text:
+      'The app closed twice in a row soon after it had begun to open this project. It may hold more than this device can ' +
+      'carry.',
+  },
   unread: {
     origin: 'Could not be read',
     text: 'A saved project could not be read. It is kept here as it was: a newer version of the app may open it.',

@@ -36,6 +36,14 @@ import { SoundStore } from './sounds/sound_store';
 import { ProjectStore } from './store/store';
 import { Stream } from './stream';
 
+/** What the page knows of the run before, and where it stands. */
+interface StartNotice {
+  readonly cleanEnd: boolean;
+  readonly brokenStarts: number;
+  readonly ownerLeft: boolean;
+  readonly base: string;
+}
+
 /** In ms: nobody waits for it, and a start has enough to do. */
 const TIDY_AFTER = 30_000;
 
@@ -51,6 +59,7 @@ const stream = new Stream(door, road, midi.received);
 new Media(door, store, road, stream);
 const live = new LiveFile(store);
 live.onOwner = (name) => door.tell('speakFor', name);
+live.onStart = (phase) => door.tell('startIs', phase);
 live.onNews = (news) => door.push('setLiveFileListener', news);
 const descriptors = new Descriptors();
 const sources = new Sources(descriptors);
@@ -111,8 +120,9 @@ door.services = {
   AudioEnginePlugin: new Map(Object.entries(calls)),
   FileStorePlugin: new Map(Object.entries(fileCalls)),
 };
-door.on('start', ({ cleanEnd, ownerLeft, base }: { cleanEnd: boolean; ownerLeft: boolean; base: string }) => {
+door.on('start', ({ cleanEnd, brokenStarts, ownerLeft, base }: StartNotice) => {
   live.cleanEnd = cleanEnd;
+  live.brokenStarts = brokenStarts;
   live.owner.hasLeft = ownerLeft;
   surroundings.base = base;
 });

@@ -1,36 +1,63 @@
 /**
- * What becomes of the page: hidden, shown again, left. The clean-end mark tells the next start that this run ended
- * well; it stands in local storage because only that can be written in a page's last moment.
+ * What becomes of the page: hidden, shown again, left. How this run ends, and whether its start came to rest, is what the
+ * next start asks about; it stands in local storage because only that can be written in a page's last moment.
  */
-import type { Bridge } from './bridge';
+import type { StartPhase } from '../../vocabulary/bridge';
+import type { Bridge, Port } from './bridge';
 import type { Platform } from './platform';
 
 const CLEAN_END = 'pelmatra.cleanEnd';
+const BROKEN_STARTS = 'pelmatra.brokenStarts';
+/** In ms. Whoever leaves a start later than that, and still sees no project, has given it up. */
+const PATIENCE = 15_000;
 
-/** Reads the mark of the run before, once. Where storage is refused every run counts as ended well. */
-export function takeCleanEnd(): boolean {
+/** Where storage is refused nothing is remembered, and every run counts as ended well. */
+function attempt<T>(work: () => T, refused: T): T {
   try {
-    const clean = localStorage.getItem(CLEAN_END) !== null;
-    localStorage.removeItem(CLEAN_END);
-    return clean;
+    return work();
   } catch {
-    return true;
+    return refused;
   }
 }
 
-function markCleanEnd(clean: boolean): void {
-  try {
-    if (clean) localStorage.setItem(CLEAN_END, '1');
-    else localStorage.removeItem(CLEAN_END);
-  } catch {
-    // Refused storage: nothing to remember.
+function mark(name: string, value: string | null): void {
+  attempt(() => (value === null ? localStorage.removeItem(name) : localStorage.setItem(name, value)), undefined);
+}
+
+export class Start {
+  /** Whether the run before ended well. */
+  readonly cleanEnd = attempt(() => localStorage.getItem(CLEAN_END) !== null, true);
+  /** How many starts in a row have broken off, or were given up, before all had come to rest. */
+  readonly brokenStarts = this.cleanEnd ? 0 : attempt(() => Number(localStorage.getItem(BROKEN_STARTS)), 0);
+  /** When the engine began to read the project, until that is there. */
+  private waitingSince = Infinity;
+
+  readonly orders: Port = {
+    startIs: (phase: StartPhase) => {
+      this.waitingSince = phase === 'begun' ? Date.now() : Infinity;
+      // After two the engine begins with another project, and the count begins anew.
+      if (phase === 'begun') mark(BROKEN_STARTS, String((this.brokenStarts % 2) + 1));
+      if (phase === 'atRest') mark(BROKEN_STARTS, null);
+    },
+  };
+
+  constructor() {
+    this.goesOn();
+  }
+
+  goesOn(): void {
+    mark(CLEAN_END, null);
+  }
+
+  ends(): void {
+    if (Date.now() - this.waitingSince < PATIENCE) mark(CLEAN_END, '1');
   }
 }
 
-export function followPage(bridge: Bridge, platform: Platform): void {
+export function followPage(bridge: Bridge, platform: Platform, start: Start): void {
   let hidden = document.visibilityState === 'hidden';
   const leave = () => {
-    markCleanEnd(true);
+    start.ends();
     bridge.notice('hidden');
   };
   document.addEventListener('visibilitychange', () => {
@@ -38,13 +65,13 @@ export function followPage(bridge: Bridge, platform: Platform): void {
     if (now === hidden) return;
     hidden = now;
     if (hidden) return leave();
-    markCleanEnd(false);
+    start.goesOn();
     bridge.notice('shown');
     platform.fire('resume');
   });
   addEventListener('pagehide', leave);
   addEventListener('pageshow', () => {
-    if (document.visibilityState === 'visible') markCleanEnd(false);
+    if (document.visibilityState === 'visible') start.goesOn();
   });
 }
 

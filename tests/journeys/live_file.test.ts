@@ -2,7 +2,7 @@
 import type { BrowserContext, Page } from 'playwright-core';
 import { expect, inject, test } from 'vitest';
 import type { PelmatraApp } from '../../app/shell/app';
-import { sumOf } from '../../host/engine/live/live_file';
+import { sumOf } from '../../host/engine/live/saves';
 import { launch, type OpenOptions, openApp } from '../app';
 
 declare const app: PelmatraApp;
@@ -90,6 +90,13 @@ async function leave(page: Page): Promise<void> {
   await page.close();
 }
 
+async function crash(context: BrowserContext, page: Page): Promise<void> {
+  const session = await context.newCDPSession(page);
+  const crashed = page.waitForEvent('crash');
+  session.send('Page.crash').catch(() => {});
+  await crashed;
+}
+
 /** A project saved as "First", then as "Second", then left. */
 async function twoSaves(context: BrowserContext): Promise<void> {
   const { page } = await start(context);
@@ -152,17 +159,38 @@ test('a tab killed in a burst of edits loses at most 300 ms, and the start says 
   // A hand that never rests keeps no save from landing.
   expect(await save(page)).toMatchObject({ ok: true });
   await page.waitForTimeout(1500);
-  const session = await context.newCDPSession(page);
-  const crashed = page.waitForEvent('crash');
   const killedAt = Date.now();
-  session.send('Page.crash').catch(() => {});
-  await crashed;
+  await crash(context, page);
 
   const again = await start(context);
   expect(Number(await nameNow(again.page))).toBeGreaterThan(killedAt - 300);
   expect(again.found).toMatchObject({ ok: true, source: 'current' });
   expect(again.found.recovered).toBeGreaterThan(0);
   expect(await copies(again.page)).toHaveLength(1);
+});
+
+test('a project that breaks two starts in a row is put aside, and can be had back', async () => {
+  const context = await newContext();
+  const { page } = await start(context);
+  await rename(page, 'Heavy');
+  await save(page);
+  await rename(page, 'Too heavy');
+  await page.waitForTimeout(300);
+  await leave(page);
+  for (let breaks = 0; breaks < 2; breaks++) await crash(context, (await start(context)).page);
+
+  const again = await start(context);
+  expect(again.found).toMatchObject({ ok: true, aside: true });
+  await again.page.waitForSelector('.knob-dialog-title:has-text("Your project was put aside")');
+  await again.page.click('.knob-dialog-ok');
+  expect(await nameNow(again.page)).toBe('');
+  const [copy] = await copies(again.page);
+  expect(copy).toMatchObject({ kind: 'restless' });
+  await again.page.evaluate((pin) => app.engine.fileImport('project', '', { pin }, false), copy.name);
+  expect(await nameNow(again.page)).toBe('Too heavy');
+  await leave(again.page);
+  // Left in good order, it has broken nothing.
+  expect(await nameNow((await start(context)).page)).toBe('Too heavy');
 });
 
 test('behind a damaged save stand the one before it and the log', async () => {

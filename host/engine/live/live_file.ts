@@ -3,7 +3,14 @@
  * aside. A closed or killed tab loses nothing; a file that does not read is never written over unkept. Of several tabs
  * one writes, and whoever comes to the file later goes on from its newest state.
  */
-import { type ImportAnswer, type LiveFileNews, type Project, UNSAVED } from '../../../vocabulary';
+import {
+  type LiveFile as Answer,
+  type ImportAnswer,
+  type LiveFileNews,
+  type Project,
+  type StartPhase,
+  UNSAVED,
+} from '../../../vocabulary';
 import { storageTrouble } from '../files/file_store';
 import { type BranchRow, changedBranches, isFollow } from '../store/branches';
 import type { Loaded, Refused } from '../store/load';
@@ -11,21 +18,11 @@ import { sameWork } from '../store/saved_mark';
 import { type Change, type ProjectStore, replayed } from '../store/store';
 import { documentText } from '../store/texts';
 import { Copies, type KeptProject } from './copies';
-import { Database, type Item } from './database';
+import { Database } from './database';
 import { Log } from './log';
 import { Owner, pause } from './owner';
 import { Pen, Robbed } from './pen';
-
-interface Save {
-  readonly text: string;
-  /** Whether this is what the user's last named file holds. */
-  readonly marked: boolean;
-  /** The newest row of the log that it holds. */
-  readonly row: number;
-  readonly number: number;
-  readonly at: number;
-  readonly sum: number;
-}
+import { isWhole, type Save, type Stored, storedIn, sumOf } from './saves';
 
 type SaveAnswer =
   | { readonly ok: true }
@@ -36,47 +33,32 @@ type SaveAnswer =
       readonly detail: string;
     };
 
-interface Found {
-  readonly source: 'current' | 'previous';
-  readonly save: Save;
+interface Found extends Stored {
   readonly document: Loaded;
-  /** What was changed after that save, up to the first row that is missing or cannot be read. */
-  readonly rows: readonly BranchRow[];
 }
-
-/** Where saves lie in the storage, the newest first. */
-const PLACES = [
-  ['newest', 'current'],
-  ['previous', 'previous'],
-] as const;
 
 const ROWS_PER_SAVE = 200;
 const LOG_AGE = 30_000;
 /** In characters a ms. The log has every change, so a large project need not be written whole at each of them. */
 const PACE = 1000;
+/** After so many starts in a row that broke off the project is to blame. */
+const BROKEN_STARTS = 2;
+/** In ms. What a project brings a browser to its knees with may come long after its first picture. */
+const REST = 60_000;
 /** In ms. A tab that has slept through its loss hears of it from the browser a moment after it wakes up. */
 const LATE_WORD = 250;
 
 const TOO_NEW =
   'Your project was saved by a newer version of the app. Update the app to open it. Nothing has been written over it.';
 const DAMAGED = 'Your saved project is damaged and cannot be opened. Nothing has been written over it.';
+const NO_ROOM_ASIDE =
+  'The app has closed twice in a row while it opened your project, and there is no room left to put that aside. ' +
+  'Nothing has been written over it.';
 const OVERTAKEN = 'Another tab had gone on with the project: its newest state stands here now.';
 const ABSENT = { ok: true, source: 'absent', recovered: 0, dropped: [] } as const;
-/** In the place of a save that the browser itself cannot read any more: it is lost, and not absent. */
-const LOST: Save = { text: '', marked: false, row: 0, number: 0, at: 0, sum: -1 };
 
-export function sumOf(text: string): number {
-  let sum = 0x811c9dc5;
-  for (let at = 0; at < text.length; at++) sum = Math.imul(sum ^ text.charCodeAt(at), 0x01000193);
-  return sum >>> 0;
-}
-
-/** Those behind a missing row were made on it. */
-function rowsBehind({ row }: Save, logged: readonly Item<BranchRow>[]): BranchRow[] {
-  const rows: BranchRow[] = [];
-  for (const { key, value } of logged) if (value && key === row + rows.length + 1) rows.push(value);
-  return rows;
-}
+/** A full disk has no room for a mark or a copy, and must not keep the project itself from opening. */
+const inVain = (error: unknown) => console.warn('[live]', error);
 
 const changesIn = (rows: readonly BranchRow[], count: number) =>
   rows.slice(0, count).filter((row) => !isFollow(row)).length;
@@ -88,6 +70,10 @@ export class LiveFile {
   paused = false;
   /** Whether the run before ended well; known before anything is read. */
   cleanEnd = true;
+  /** How many starts in a row have broken off before all had come to rest; known before anything is read. */
+  brokenStarts = 0;
+  /** How the start goes where the file is ours. */
+  onStart: (phase: StartPhase) => void = () => {};
   readonly opened = Database.open();
   readonly copies = new Copies(this.opened);
   readonly owner = new Owner();
@@ -146,24 +132,61 @@ export class LiveFile {
 
   // Loading
 
-  load() {
+  load(): Promise<Answer> {
     return this.inTurn(async () => {
-      // A full disk has no room for a mark or a copy, and must not keep the project itself from opening.
-      const inVain = (error: unknown) => console.warn('[live]', error);
       if (this.owner.isOwner) await this.pen?.take().catch(inVain);
       const { isOwner } = this.owner;
-      const found = await this.find();
-      // Until the file has been looked at nothing may be written to it.
-      this.owns = isOwner && this.owner.isOwner;
-      if (!('document' in found)) return found;
-      const { save, rows } = found;
-      const newest = replayed(found.document, rows);
-      const changes = changesIn(rows, newest.rows);
-      const recovered = this.cleanEnd || !this.owns ? 0 : changes;
-      if (recovered) await this.copies.keep(save, 'recovery').catch(inVain);
-      const whole = this.install(found, newest);
-      return { ok: true, source: whole ? found.source : 'previous', recovered, dropped: newest.loaded.dropped };
+      if (!isOwner) return this.open(false);
+      this.onStart('begun');
+      try {
+        const aside = this.brokenStarts >= BROKEN_STARTS && (await this.putAside());
+        return aside || (await this.open(true));
+      } finally {
+        this.onStart('in');
+        setTimeout(() => this.onStart('atRest'), REST);
+      }
     });
+  }
+
+  private async open(isOwner: boolean): Promise<Answer> {
+    const found = await this.find();
+    // Until the file has been looked at nothing may be written to it.
+    this.owns = isOwner && this.owner.isOwner;
+    if (!('document' in found)) return found;
+    const { save, rows } = found;
+    const newest = replayed(found.document, rows);
+    const changes = changesIn(rows, newest.rows);
+    const recovered = this.cleanEnd || !this.owns ? 0 : changes;
+    if (recovered) await this.copies.keep(save, 'recovery').catch(inVain);
+    const whole = this.install(found, newest);
+    return { ok: true, source: whole ? found.source : 'previous', recovered, dropped: newest.loaded.dropped };
+  }
+
+  /**
+   * The project becomes a copy as it lies there, since to read it may be what broke the starts before, and the app goes on
+   * with an empty one. Null when there is none to blame.
+   */
+  private async putAside(): Promise<Answer | null> {
+    const { database, log } = this;
+    if (!database || !log) return null;
+    const { saves, last } = await storedIn(database);
+    for await (const { save, rows } of saves) {
+      if (!isWhole(save)) continue;
+      log.last = Math.max(last, save.row);
+      this.owns = this.owner.isOwner;
+      const project = { text: save.text, at: save.at, rows };
+      this.unread = [project];
+      try {
+        await this.copies.keep(project, 'restless');
+        this.unread = [];
+        this.store.loadProject('null');
+        await this.put(log, 'strict');
+        return { ok: true, source: 'current', recovered: 0, dropped: [], aside: true };
+      } catch (error) {
+        return { ok: false, error: 'corrupt', message: NO_ROOM_ASIDE, detail: storageTrouble(error) };
+      }
+    }
+    return null;
   }
 
   /** Answers whether that is all there was. */
@@ -195,23 +218,20 @@ export class LiveFile {
   private async find(): Promise<Found | Refused | typeof ABSENT> {
     const { database, log } = this;
     if (!database || !log) return ABSENT;
-    const logged = await database.readAll<BranchRow>('log', IDBKeyRange.lowerBound(1));
-    log.last = Math.max(log.last, Number(logged.at(-1)?.key ?? 0));
-    const there = await database.keys('saves');
+    const { saves, last } = await storedIn(database);
+    log.last = Math.max(log.last, last);
     this.unread = [];
     let refusal: Refused | null = null;
-    for (const [place, source] of PLACES) {
-      if (!there.includes(place)) continue;
-      const save = (await database.readKept<Save>('saves', place)) ?? LOST;
+    for await (const stored of saves) {
+      const { source, save, rows } = stored;
       this.number = Math.max(this.number, save.number);
       log.last = Math.max(log.last, save.row);
-      const rows = rowsBehind(save, logged);
       const document = this.read(save);
       if (document.ok) {
         this.newest = save;
         this.intact = source === 'current';
         if (changesIn(rows, rows.length)) log.changed = log.last;
-        return { source, save, document, rows };
+        return { ...stored, document };
       }
       refusal ??= document;
       if (save.text) this.unread.push({ text: save.text, at: save.at, rows });
@@ -223,8 +243,8 @@ export class LiveFile {
     return { ok: false, error, message: error === 'tooNew' ? TOO_NEW : DAMAGED, detail };
   }
 
-  private read({ text, sum }: Save): Loaded | Refused {
-    if (typeof text === 'string' && sumOf(text) === sum) return this.store.readDocument(text);
+  private read(save: Save): Loaded | Refused {
+    if (isWhole(save)) return this.store.readDocument(save.text);
     return { ok: false, error: 'corrupt', message: DAMAGED, detail: 'The check sum does not match.' };
   }
 
@@ -450,6 +470,11 @@ export class LiveFile {
       return;
     }
     this.owner.spare = false;
+    if (!this.log.kept.project) {
+      // A file that did not open has no place for a change: a save has to come first.
+      this.saveIn(0);
+      return;
+    }
     this.log.add(changedBranches(savedBefore, savedAfter, this.store.counters), savedAfter);
     const { last, changed } = this.log;
     if (origin.kind === 'load') this.replaced = last;
