@@ -4,7 +4,7 @@ import type { Played } from '../../sound/played';
 import type { MidiOut } from '../../sound/transport/notes';
 import { patternOf, viewedPattern } from '../../sound/transport/song';
 import { trackPlay } from '../../sound/transport/track';
-import { movedControl, noteOff, noteOn, patchMessages } from '../midi/messages';
+import { movedControl, noteOff, noteOn, PATCH_AHEAD, patchMessages } from '../midi/messages';
 import { type MidiTrack, meter, midiFile, TICKS, type Timed, tempo } from './midi_file';
 import type { Arming, Piece } from './take';
 
@@ -85,12 +85,12 @@ function kitsOf(project: Project): KitId[] {
   return [...new Set([...played, ...(Object.keys(project.kits) as KitId[])])];
 }
 
-/** The ticks on which the music changes to each kit. */
-function arrivals({ passes }: Played): ReadonlyMap<KitId, readonly number[]> {
+/** The ticks on which the instruments of each kit get ready, before the music changes to it and its lanes move them. */
+function arrivals({ passes, rate }: Played, tickOf: (frame: number) => number): ReadonlyMap<KitId, readonly number[]> {
   const ticks = new Map<KitId, number[]>();
-  for (const [at, { kit, beat }] of passes.entries()) {
+  for (const [at, { kit, frame }] of passes.entries()) {
     if (kit === passes[at - 1]?.kit) continue;
-    ticks.set(kit, [...(ticks.get(kit) ?? []), Math.round(beat * TICKS)]);
+    ticks.set(kit, [...(ticks.get(kit) ?? []), tickOf(frame - (PATCH_AHEAD / 1000) * rate)]);
   }
   return ticks;
 }
@@ -122,7 +122,7 @@ export function midiScore({ project, arming }: Piece, played: Played): Uint8Arra
   const free = OTHERS.filter((channel) => !instruments.has(channel));
   const others = free.length ? free : OTHERS;
   let turn = 0;
-  const patched = arrivals(played);
+  const patched = arrivals(played, tickOf);
   const tracks = heard.map(({ kit, place, pad, machine, midi, events }): MidiTrack => {
     const isMidi = machine === 'midi';
     const isDrum = machine === 'drum';

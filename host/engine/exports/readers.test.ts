@@ -123,25 +123,45 @@ test.skipIf(lacks('midicsv'))('a MIDI file holds the notes of the grid', async (
   expect(new Set(ends)).toEqual(new Set([`${10 * beat}`]));
 });
 
-test.skipIf(lacks('midicsv'))('in a MIDI file each instrument has its program whenever its kit begins', async () => {
-  const hit = { cells: cells(16, { 0: step([60]) }) };
-  const plain = project({
-    kits: {
-      kit1: { pad1: { padType: 'midi' }, pad2: { padType: 'poly' }, pad3: { padType: 'drum' } },
-      kit2: { pad4: { padType: 'midi' } },
-    },
-    patterns: [{ tracks: { pad1: hit, pad2: hit, pad3: hit } }, { kitId: 'kit2', tracks: { pad4: hit } }],
-    song: [{}, { pattern: 'pat2' }, {}],
-  });
-  const set = (kit: KitId, pad: TrackId, fields: object) => Object.assign(plain.kits[kit].pads[pad], fields);
-  set('kit1', 'pad1', { midi: { ...PAD_MIDI_ABSENT, channel: 1, program: 48 } });
-  set('kit2', 'pad4', { midi: { ...PAD_MIDI_ABSENT, channel: 1, program: 16 } });
-  set('kit1', 'pad3', { name: 'Snare' });
-  const { bytes } = await desk(() => null).midi(plain, ['armSong']);
-  const told = lines(bytes)
-    .filter(([, , kind]) => /^(Program|Note_on)_c$/.test(kind))
-    .map(([, tick, kind, channel, value]) => `${Number(tick) / 960} ${kind[0]} ${channel} ${value}`)
-    .sort();
-  const first = (beat: number) => [`${beat} N 0 60`, `${beat} N 1 60`, `${beat} N 9 38`, `${beat} P 0 48`];
-  expect(told).toEqual([...first(0), '4 N 0 60', '4 P 0 16', ...first(8)]);
-});
+test.skipIf(lacks('midicsv'))(
+  'in a MIDI file each instrument has its program, and then its lanes, before its kit begins, and is left at rest',
+  async () => {
+    const hit = { cells: cells(16, { 0: step([60]) }) };
+    const points = [{ t: 0, v: 1, b: 0 }];
+    const lanes = [
+      { id: 'lane1', target: 'cc:74', stepCount: 16, lengthBeats: 4, snapToSteps: false, points },
+    ] as const;
+    const plain = project({
+      kits: {
+        kit1: { pad1: { padType: 'midi' }, pad2: { padType: 'poly' }, pad3: { padType: 'drum' } },
+        kit2: { pad4: { padType: 'midi' } },
+      },
+      patterns: [
+        { tracks: { pad1: hit, pad2: hit, pad3: hit } },
+        { kitId: 'kit2', tracks: { pad4: { ...hit, lanes } } },
+      ],
+      song: [{}, { pattern: 'pat2' }, {}],
+    });
+    const set = (kit: KitId, pad: TrackId, fields: object) => Object.assign(plain.kits[kit].pads[pad], fields);
+    set('kit1', 'pad1', { midi: { ...PAD_MIDI_ABSENT, channel: 1, program: 48 } });
+    const ccControls = [{ id: 'ctrl1', ccNum: 74, value: 9 }];
+    set('kit2', 'pad4', { midi: { ...PAD_MIDI_ABSENT, channel: 1, program: 16 }, ccControls });
+    set('kit1', 'pad3', { name: 'Snare' });
+    const { bytes } = await desk(() => null).midi(plain, ['armSong']);
+    const told = lines(bytes)
+      .filter(([, , kind]) => /^(Program|Control|Note_on)_c$/.test(kind))
+      .map(([, tick, kind, channel, ...values]) =>
+        [(Number(tick) / 960).toFixed(2), kind[0], channel, ...values].join(' '),
+      )
+      .map((line) => line.replace(/(N.*) \d+$/, '$1'))
+      .sort();
+    const first = (beat: string) => [`${beat} N 0 60`, `${beat} N 1 60`, `${beat} N 9 38`];
+    expect(told).toEqual([
+      ...first('0.00'),
+      '0.00 P 0 48',
+      ...['3.96 C 0 74 9', '3.96 P 0 16', '3.98 C 0 74 127', '4.00 N 0 60'],
+      ...['7.96 P 0 48', '7.98 C 0 74 9'],
+      ...first('8.00'),
+    ]);
+  },
+);

@@ -66,6 +66,9 @@ export function movedControl(channel: number, control: number, value: number): r
 
 const isByte = (value: unknown): value is number => typeof value === 'number' && value >= 0 && value <= 127;
 
+/** An instrument takes its time to change its program, in ms. */
+export const PATCH_AHEAD = 20;
+
 /** Bank, program, then every knob. A byte that is not set is not sent. */
 export function patchMessages(channel: number, midi: PadMidi, knobs: readonly CcControl[]): readonly Bytes[] {
   return [

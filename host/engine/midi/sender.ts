@@ -23,6 +23,7 @@ import {
   GLIDE,
   movedControl,
   noteOn,
+  PATCH_AHEAD,
   patchMessages,
   START,
   STOP,
@@ -43,9 +44,6 @@ interface Held extends Route {
 }
 
 const keyOf = ({ device }: Route, { what }: Raised): string => `${device} ${what}`;
-
-/** An instrument takes its time to change its program, in ms. */
-const PATCH_AHEAD = 20;
 
 export class Sender {
   /** By device and what is held there. */
