@@ -9,7 +9,13 @@ let browser: Promise<Browser> | undefined;
 export function launch(): Promise<Browser> {
   browser ??= chromium.launch({
     executablePath: process.env.CHROMIUM || '/usr/bin/chromium',
-    args: ['--disable-background-networking', '--disable-component-update', '--disable-quic'],
+    args: [
+      '--disable-background-networking',
+      '--disable-component-update',
+      '--disable-quic',
+      // Another machine, to the browser: what it serves over plain HTTP is not secure.
+      '--host-resolver-rules=MAP another.test localhost',
+    ],
   });
   return browser;
 }

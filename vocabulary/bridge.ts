@@ -65,6 +65,12 @@ export interface Incident {
   readonly activity: 'playing' | 'stopped' | '';
 }
 
+/** Where a page is not secure there is no audio thread, and what sounds are named by is missing too. */
+export const INSECURE = 'Browsers give sound only over HTTPS or from localhost.';
+
+/** A part of the app, or what comes with it, that is fetched only when it is asked for. */
+export const UNFETCHED = 'This could not be fetched. Check the connection, then try again.';
+
 /** Reasons of a save that failed about which the page has more to say than that. */
 export const UNSAVED = {
   elsewhere: 'The project is open in another tab.',

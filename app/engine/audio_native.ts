@@ -19,7 +19,7 @@ import { FrameQueue } from './frame_queue';
 import { plugin } from './native_calls';
 import { NativeLive } from './native_live';
 import { NativePad } from './native_pad';
-import { platform } from './platform';
+import { isInsecure, platform } from './platform';
 
 export type { NativePad } from './native_pad';
 
@@ -70,7 +70,7 @@ export class NativeAudioEngine extends NativeLive {
     this._initialised = true;
     engine.configure?.(this._cfg);
     engine.init((opened, rate) => {
-      if (!opened) return this.flash('Native audio init failed — no sound.');
+      if (!opened) return isInsecure() ? undefined : this.flash('Native audio init failed — no sound.');
       this.opened(rate);
       console.info(`Audio runs at ${rate} Hz`);
     });

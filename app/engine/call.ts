@@ -27,6 +27,9 @@ export function bridgeError(action: string, native: unknown): Error {
   return new Error(`${SERVICE}.${action}: ${nativeText(native)}`);
 }
 
+/** What the engine said, without the name of the call. */
+export const reasonOf = (fault: unknown): string => nativeText(fault).replace(/^\w+\.\w+: /, '');
+
 /** The engine answered in another shape than the action has. */
 export function malformed(action: string, answer: unknown): Error {
   const error = new Error(`${SERVICE}.${action}: malformed answer ${JSON.stringify(answer)}`);

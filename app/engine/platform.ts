@@ -36,3 +36,6 @@ declare global {
 export function platform(): Platform | undefined {
   return (globalThis as { pelmatraHost?: Platform }).pelmatraHost;
 }
+
+/** Whether the page came over plain HTTP from another machine: no browser gives it sound or MIDI. */
+export const isInsecure = (): boolean => globalThis.isSecureContext === false;

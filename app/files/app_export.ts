@@ -1,6 +1,7 @@
 // What an export covers, the dialogs that ask how it is written, and the notes as a MIDI file.
 
 import { OFFLINE_STATUS, type PatternId, type TrackId } from '../../vocabulary';
+import { reasonOf } from '../engine/call';
 import { installMixin, type PelmatraApp } from '../shell/app';
 import { patternLabel } from '../store/compose';
 import {
@@ -188,7 +189,7 @@ export class AppExport {
   }
 
   _runMidiExport(this: PelmatraApp, scope: ExportScope = SONG): Promise<void> {
-    return this._midiExportFlow(scope);
+    return this._sayExportFault(this._midiExportFlow(scope));
   }
 
   async _midiExportFlow(this: PelmatraApp, scope: ExportScope): Promise<void> {
@@ -230,6 +231,16 @@ export class AppExport {
     }
     this._fsUsed('export', chosen);
     await this._exportDone(what, root, sub, [file]);
+  }
+
+  /** A call that the engine fails ends the export: the player is told, and the fault goes on to where it is recorded. */
+  async _sayExportFault(this: PelmatraApp, flow: Promise<void>): Promise<void> {
+    try {
+      await flow;
+    } catch (fault) {
+      this._openAlertDialog('Export failed', reasonOf(fault));
+      throw fault;
+    }
   }
 
   /** Files in a browser's own storage are out of sight of every other program: they are offered as downloads. */

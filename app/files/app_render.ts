@@ -73,11 +73,11 @@ function readout(ask: () => Promise<number>, show: (frames: number) => void): ()
 
 export class AppRender {
   _runOfflineExport(this: PelmatraApp, opts: AudioExport): Promise<void> {
-    return this._offlineExportFlow(opts);
+    return this._sayExportFault(this._offlineExportFlow(opts));
   }
 
   _runStemsExport(this: PelmatraApp, opts: StemsExport): Promise<void> {
-    return this._stemsExportFlow(opts);
+    return this._sayExportFault(this._stemsExportFlow(opts));
   }
 
   async _offlineExportFlow(this: PelmatraApp, opts: AudioExport): Promise<void> {

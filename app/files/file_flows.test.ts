@@ -206,6 +206,12 @@ test.each([
   expect(view.fileFolders).toEqual(isWhole ? { export: PLACE } : {});
 });
 
+test('an export that the engine fails is told, and a fault all the same', async () => {
+  answers.offlineSongLengthFrames = new Error('No connection.');
+  await expect(view._runOfflineExport({ sampleRate: RATE, bitDepth: '16' })).rejects.toThrow('No connection.');
+  expect([told, sent().at(-1)]).toEqual([['Export failed: No connection.'], 'treeDiscardFd']);
+});
+
 test('a loop is not listened to, and ends on its last beat', async () => {
   await view._runOfflineExport({ sampleRate: RATE, bitDepth: 'float', addTail: false, bypassMaster: true });
   expect(sent().slice(1)).toEqual(

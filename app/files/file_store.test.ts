@@ -55,6 +55,16 @@ test('a failure on the way to a save is the answer, and nothing is written', asy
   expect(bridge.sent.map(([action]) => action)).not.toContain('treeWriteBytes');
 });
 
+test('packaged files that cannot be fetched are out of reach, until they can', async () => {
+  const { store, fetched } = open({}, { 'Voices/Lead.v': 5 });
+  fetched.mockRejectedValue(new TypeError('Failed to fetch'));
+  const outOfReach = { ok: false, code: 'IO', message: expect.stringContaining('Check the connection') };
+  expect(await store.list(BUILTIN_ROOT, '')).toEqual(outOfReach);
+  expect(await store.openRead(BUILTIN_ROOT, 'Voices', 'Lead.v')).toEqual(outOfReach);
+  fetched.mockResolvedValue(Response.json([{ name: 'Lead.v', size: 5 }]));
+  expect(await store.exists(BUILTIN_ROOT, '', 'Lead.v')).toEqual({ ok: true, exists: true });
+});
+
 test('the packaged files read as folders, are fetched once, and take no write', async () => {
   const packaged = { 'Voices/Bass/Sub.v': 9, 'Voices/Lead.v': 5, 'Kits/House.k': 7 };
   const { store, fetched } = open({}, packaged);

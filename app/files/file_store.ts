@@ -2,7 +2,7 @@
  * The storage under the file browser and every file flow: the packaged presets, which it serves itself, and the folders
  * that the file-store service keeps. It never holds what is in a file.
  */
-import type { FileStoreFailure, StoreEntry, StoreRoot } from '../../vocabulary';
+import { type FileStoreFailure, type StoreEntry, type StoreRoot, UNFETCHED } from '../../vocabulary';
 import type { LoadSource } from '../engine/actions/files';
 import { alert, type Collision, confirmGrant } from './browser_dialogs';
 import { bytesEqual, freeName, joinPath, sortEntries } from './file_names';
@@ -42,6 +42,7 @@ interface Packaged {
 
 const PRESETS = 'presets';
 
+const OUT_OF_REACH: Refusal = { ok: false, code: 'IO', message: UNFETCHED };
 const READ_ONLY: Refusal = { ok: false, code: 'READ_ONLY', message: 'This location is read-only' };
 
 const granted = ({ uri, label }: StoreRoot): Location => ({ id: uri, label, kind: 'saf', uri, readOnly: false });
@@ -76,14 +77,14 @@ async function sameContent(one: Blob, other: Blob, moved: Moved): Promise<boolea
 const CHANGED: Refusal = { ok: false, code: 'IO', message: 'The file has changed meanwhile.' };
 const CANCELLED: Refusal = { ok: false, code: 'CANCELLED', message: 'It was cancelled.' };
 
-/** Past every cache, so that an update's presets are there at once. */
+/** Past every cache, so that an update's presets are there at once. Null when nothing answers. */
 const packaged = (path: string): Promise<Response | null> =>
   fetch(`${PRESETS}/${path.split('/').map(encodeURIComponent).join('/')}`, { cache: 'no-store' }).catch(() => null);
 
 export class FileStore {
   /** Whether the host has one location of its own, in place of folders that the user grants. */
   fixedRoots = false;
-  private presets: Promise<readonly Packaged[]> | null = null;
+  private presets: Promise<readonly Packaged[] | null> | null = null;
   private adding: Promise<Location | null> | null = null;
 
   // Locations
@@ -131,19 +132,22 @@ export class FileStore {
 
   async list(root: Location, sub: string): Promise<Stored<{ entries: readonly StoreEntry[] }>> {
     if (root.kind !== 'builtin') return folders().treeList(uriOf(root), sub);
-    return { ok: true, entries: folderOf(await this.manifest(), sub) };
+    const files = await this.manifest();
+    return files ? { ok: true, entries: folderOf(files, sub) } : OUT_OF_REACH;
   }
 
   async exists(root: Location, sub: string, name: string): Promise<Stored<{ exists: boolean }>> {
     if (root.kind !== 'builtin') return folders().treeExists(uriOf(root), sub, name);
-    const entries = folderOf(await this.manifest(), sub);
-    return { ok: true, exists: entries.some((entry) => !entry.isDir && entry.name === name) };
+    const files = await this.manifest();
+    if (!files) return OUT_OF_REACH;
+    return { ok: true, exists: folderOf(files, sub).some((entry) => !entry.isDir && entry.name === name) };
   }
 
   async readBytes(root: Location, sub: string, name: string): Promise<Stored<{ bytes: Uint8Array<ArrayBuffer> }>> {
     if (root.kind !== 'builtin') return folders().treeReadBytes(uriOf(root), sub, name);
     const response = await packaged(joinPath(sub, name));
-    if (!response?.ok) return { ok: false, code: 'NOT_FOUND', message: `There is no preset called "${name}"` };
+    if (!response) return OUT_OF_REACH;
+    if (!response.ok) return { ok: false, code: 'NOT_FOUND', message: `There is no preset called "${name}"` };
     return { ok: true, bytes: new Uint8Array(await response.arrayBuffer()) };
   }
 
@@ -326,9 +330,12 @@ export class FileStore {
   }
 
   /** Read once a page. A package without presets has none, which is no failure. */
-  private manifest(): Promise<readonly Packaged[]> {
-    this.presets ??= packaged('manifest.json').then((response) => (response?.ok ? response.json() : []));
-    return this.presets;
+  private async manifest(): Promise<readonly Packaged[] | null> {
+    this.presets ??= packaged('manifest.json').then((response) => response && (response.ok ? response.json() : []));
+    const files = await this.presets;
+    // The next look may reach them.
+    if (!files) this.presets = null;
+    return files;
   }
 }
 

@@ -1,9 +1,16 @@
 // How the engine comes up and gets its project, and what becomes of its stream while the app is left, shown again or
 // set up anew. The engine owns the stream; the view only says what happened to the page.
 
-import type { DeviceChangeEvent, LiveFile, PatternId, ProjectLoad } from '../../vocabulary';
-import { platform } from '../engine/platform';
-import { installMixin, type PelmatraApp } from '../shell/app';
+import {
+  type DeviceChangeEvent,
+  INSECURE,
+  type LiveFile,
+  type PatternId,
+  type ProjectLoad,
+  UNFETCHED,
+} from '../../vocabulary';
+import { isInsecure, platform } from '../engine/platform';
+import { installMixin, PelmatraApp } from '../shell/app';
 import { byId } from '../ui/html';
 import { afterPaint } from './after_paint';
 import { type ProjectDocument, storedProject } from './local_storage';
@@ -28,12 +35,19 @@ export class AppAudio {
     this._wirePendingOpen();
     if (this.engine.ready) return;
     host.onReady(() => {
+      this._tellInsecure();
       // A project without kits starts no seed poll, which would otherwise see to these two.
       this._registerStoreChangeListener();
       this._registerRemoteTransportListener();
       this._routeLatencyComp();
       this._initAudio();
     });
+  }
+
+  /** Answers whether there can be no sound here, and says why. */
+  _tellInsecure(this: PelmatraApp): boolean {
+    if (isInsecure()) void this._reportAfterPaint('No sound here', INSECURE);
+    return isInsecure();
   }
 
   /** Called by everything that needs the engine; free once it is up. */
@@ -130,9 +144,21 @@ export class AppAudio {
     this._projectRefused = true;
     this._scheduleStepsAreaRender();
     console.error('[load] project rejected:', detail);
-    afterPaint(() =>
-      this._openAlertDialog('Could not load the project', message || 'This project could not be loaded.'),
-    );
+    afterPaint(() => {
+      if (detail?.includes(UNFETCHED)) this._offerReload();
+      else this._openAlertDialog('Could not load the project', message || 'This project could not be loaded.');
+    });
+  }
+
+  /** The engine's script did not arrive: nothing has been said about the project. */
+  async _offerReload(this: PelmatraApp): Promise<void> {
+    const wanted = await this._openDialog<boolean>({
+      title: 'The app did not load completely',
+      message: 'Your project is untouched. Check the connection, then reload the page.',
+      buttons: [{ label: 'Reload', class: 'knob-dialog-ok', value: true }],
+      cancel: false,
+    });
+    if (wanted) PelmatraApp._reload();
   }
 
   /**

@@ -1,8 +1,9 @@
 // The sound stream in Settings: where it plays, what it shall be, and what it is. The engine owns all of it; a choice is
 // staged for the next opening of the stream, and the lines below show each frame that the engine sends.
 
-import { LFO_QUALITY_DEFAULT, LFO_QUALITY_IDS, type PERF_MODE_IDS, type SHARING_IDS } from '../../vocabulary';
+import { INSECURE, LFO_QUALITY_DEFAULT, LFO_QUALITY_IDS, type PERF_MODE_IDS, type SHARING_IDS } from '../../vocabulary';
 import type { EngineStats } from '../engine/audio_native';
+import { isInsecure } from '../engine/platform';
 import type { PelmatraApp } from '../shell/app';
 import { createEl, LFO_QUALITY_LABELS, PERF_MODE_LABELS, type SelectButton, SHARING_LABELS, textEl } from '../ui';
 import { refill } from './app_settings_rows';
@@ -163,7 +164,8 @@ export class AudioSection {
   fmtStats(frame: EngineStats): void {
     this.setMidiInRow(frame);
     this.paintBrowserStream?.(frame);
-    if (frame.streamUnstable) {
+    if (isInsecure()) this.say(INSECURE, 'audio idle.');
+    else if (frame.streamUnstable) {
       const dropping = 'Audio device unstable — the stream keeps dropping.';
       this.say(`${dropping} Retrying every few seconds; check the cable or dock.`, 'waiting for a stable stream.');
     } else if (frame.outputHeld) {

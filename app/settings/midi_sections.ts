@@ -2,6 +2,7 @@
 // it is the engine's rig: a row shows the `midi` view and sends a patch, and what the engine makes of it comes back there.
 
 import { clampTo, MIDI_TRIM_MAX_EARLY_MS, type MidiDevice, type MidiRig } from '../../vocabulary';
+import { isInsecure } from '../engine/platform';
 import type { PelmatraApp } from '../shell/app';
 import {
   CC_TAKEOVER_MODES,
@@ -22,6 +23,15 @@ interface DeviceSelectOptions {
   readonly id: string;
   /** What the choice "each track has its own" is called; none where there is no such choice. */
   readonly perTrack?: string;
+}
+
+function whyNoDevices(): string {
+  if (isInsecure()) return 'Browsers give MIDI only over HTTPS or from localhost.';
+  if (!('requestMIDIAccess' in navigator)) return 'This browser has no MIDI.';
+  return (
+    'No MIDI devices connected. Tip: cabled to a computer, choose “MIDI” in Android’s USB notification — the phone ' +
+    'becomes a USB-MIDI device and the port appears here.'
+  );
 }
 
 export function midiSections(view: PelmatraApp, screen: HTMLElement, audio: AudioSection): void {
@@ -48,15 +58,7 @@ export function midiSections(view: PelmatraApp, screen: HTMLElement, audio: Audi
   };
   const rig = view._snapMidi();
 
-  if (view._midiDevices.length === 0) {
-    view._settingsNote(
-      section,
-      'requestMIDIAccess' in navigator
-        ? 'No MIDI devices connected. Tip: cabled to a computer, choose “MIDI” in Android’s USB notification — the phone ' +
-            'becomes a USB-MIDI device and the port appears here.'
-        : 'This browser has no MIDI.',
-    );
-  }
+  if (view._midiDevices.length === 0) view._settingsNote(section, whyNoDevices());
 
   const inBody = createEl('div', null, section);
   const renderInBody = redrawn(inBody, () => {

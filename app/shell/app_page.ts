@@ -22,10 +22,11 @@ export class AppPage {
         this._renderMidiSetup();
       }),
     );
-    // The last word of the page to an engine that still hears. Nothing but what waits: a save would hold it up.
+    // The last word of the page to an engine that still hears. What waits goes first, for a save takes its time.
     addEventListener('beforeunload', () => {
       enterField();
       this._flushQueuedEdits();
+      if (this._pendingSave) this._bgSave();
     });
     addEventListener('pagehide', () => {
       this._releaseHeldKeysOnInterrupt();

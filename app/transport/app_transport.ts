@@ -9,9 +9,6 @@ import { trailOf } from './playhead';
 export class AppTransport {
   /** Once, for the page's life. */
   _bindTransport(this: PelmatraApp): void {
-    addEventListener('beforeunload', () => {
-      if (this._pendingSave) this._bgSave();
-    });
     const presses: Readonly<Record<string, () => void>> = {
       'undo-btn': () => this._undo(),
       'redo-btn': () => this._redo(),
@@ -55,7 +52,7 @@ export class AppTransport {
   /** Never moves the view: where the song goes on, and with which pattern, is the engine's choice. */
   _play(this: PelmatraApp): void {
     this._initAudio();
-    if (this.playing) return;
+    if (this.playing || this._tellInsecure()) return;
     const song = this.songPlayMode && this.songArrangement.length > 0;
     this.playing = true;
     this._songPlaying = song;

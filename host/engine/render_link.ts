@@ -1,6 +1,8 @@
 /** The engine's line to the render worker, which starts with its first job and again after it has broken off. */
+import { UNFETCHED } from '../../vocabulary';
 import renderUrl from '../render/worker.ts?worker&url';
 import type { Ask, JobName, Jobs, Told } from '../sound/studio';
+import { FileTrouble } from './files/file_store';
 
 interface Waiting {
   done(value: unknown): void;
@@ -9,6 +11,14 @@ interface Waiting {
 
 /** Jobs that play the project's sounds. */
 const PLAYING: ReadonlySet<JobName> = new Set<JobName>(['previewRender', 'previewOscs', 'measureVoiceLevel', 'open']);
+
+/** The worker's script. When it is first needed the network may have gone, so it is fetched ahead and kept. */
+let script = renderUrl;
+
+export async function fetchAhead(): Promise<void> {
+  const answer = await fetch(renderUrl);
+  if (answer.ok) script = URL.createObjectURL(await answer.blob());
+}
 
 export class RenderLink {
   /** Tells a worker that has just started what it has to know before its first job. */
@@ -40,7 +50,7 @@ export class RenderLink {
   }
 
   private start(): Worker {
-    const worker = new Worker(renderUrl, { type: 'module', name: 'render' });
+    const worker = new Worker(script, { type: 'module', name: 'render' });
     worker.onmessage = ({ data: [id, value, fault] }: MessageEvent<Told>) => {
       const waiting = this.waiting.get(id);
       this.waiting.delete(id);
@@ -52,7 +62,7 @@ export class RenderLink {
       this.worker = null;
       const waiting = [...this.waiting.values()];
       this.waiting.clear();
-      for (const { failed } of waiting) failed(new Error(message || 'The render worker could not start.'));
+      for (const { failed } of waiting) failed(message ? new Error(message) : new FileTrouble('IO', UNFETCHED));
     };
     this.worker = worker;
     this.onStart();

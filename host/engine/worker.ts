@@ -29,7 +29,7 @@ import { LiveFile } from './live/live_file';
 import { Media } from './media';
 import { Midi } from './midi/midi';
 import { MidiRig } from './midi_rig';
-import { RenderLink } from './render_link';
+import { fetchAhead, RenderLink } from './render_link';
 import { FilePreview } from './sounds/file_preview';
 import { Residency } from './sounds/residency';
 import { SoundStore } from './sounds/sound_store';
@@ -44,7 +44,8 @@ interface StartNotice {
   readonly base: string;
 }
 
-/** In ms: nobody waits for it, and a start has enough to do. */
+/** In ms: nobody waits for these, and a start has enough to do. */
+const FETCH_AFTER = 2000;
 const TIDY_AFTER = 30_000;
 
 const store = new ProjectStore();
@@ -129,6 +130,8 @@ door.on('start', ({ cleanEnd, brokenStarts, ownerLeft, base }: StartNotice) => {
 door.on('openedWith', (file: File | string) => {
   surroundings.opened.push(file);
 });
+
+setTimeout(() => fetchAhead().catch((error) => console.warn('[render]', error)), FETCH_AFTER);
 
 setTimeout(async () => {
   const [database, stored] = await Promise.all([live.opened, files]);

@@ -2,7 +2,7 @@
  * The page's end of the bridge: `exec` for the view, orders for the page's ports. Calls made in one turn cross in one
  * message, so that half a gesture never lands a frame later than the rest.
  */
-import type { Answer, Call, Order, ToEngine, ToPage } from '../../vocabulary/bridge';
+import { type Answer, type Call, type Order, type ToEngine, type ToPage, UNFETCHED } from '../../vocabulary/bridge';
 
 export type Handler = (value: unknown) => void;
 /** What a port does for the engine, by order name. Order matters to some, so each runs as soon as it arrives. */
@@ -43,7 +43,7 @@ export class Bridge {
     };
     worker.onerror = (event) => {
       // One that runs goes on after a fault, and keeps a record of it; one that never came up says nothing more.
-      if (!this.alive) this.fail(event.message || 'The engine could not start.');
+      if (!this.alive) this.fail(event.message || UNFETCHED);
     };
   }
 

@@ -2,6 +2,7 @@
  * The audio context, which only a page may hold. The engine orders a stream, hears of it what a browser tells, and
  * talks to the audio thread over a message port of their own; no sound command passes through here.
  */
+import { UNFETCHED } from '../../vocabulary/bridge';
 import workletUrl from '../worklet/worklet.ts?worker&url';
 import type { Bridge } from './bridge';
 import { FrameClock } from './frame_clock';
@@ -29,6 +30,22 @@ const tellsLatency = !/Linux.*Firefox/.test(navigator.userAgent);
 /** No browser says that its sound is heard later now, like through headphones without a wire. So it is asked, in ms. */
 const LATENCY_EVERY = 1000;
 
+let worklet: Promise<string> | null = null;
+
+/** The audio thread's script, fetched once: a stream is opened anew also when the network has gone. */
+function workletScript(): Promise<string> {
+  const fetched = async () => {
+    const answer = await fetch(workletUrl);
+    if (!answer.ok) throw new Error(UNFETCHED);
+    return URL.createObjectURL(await answer.blob());
+  };
+  worklet ??= fetched().catch((error) => {
+    worklet = null;
+    throw error;
+  });
+  return worklet;
+}
+
 export class StreamPort {
   private context: SinkContext | null = null;
   private node: AudioWorkletNode | null = null;
@@ -52,6 +69,7 @@ export class StreamPort {
     /** Opens a stream in place of the one there is. Answers its rate at once, 0 when no context can be made. */
     openStream: (wish: StreamWish): number => {
       this.close();
+      if (!isSecureContext) return 0;
       const context = createContext(wish);
       if (!context) return 0;
       this.context = context;
@@ -97,7 +115,7 @@ export class StreamPort {
     this.bridge.notice('audioThread', channel.port1, [channel.port1]);
     try {
       if (output) await context.setSinkId?.(output);
-      await context.audioWorklet.addModule(workletUrl);
+      await context.audioWorklet.addModule(await workletScript());
       if (context !== this.context) return;
       const node = new AudioWorkletNode(context, 'pelmatra', { numberOfInputs: 0, outputChannelCount: [2] });
       node.onprocessorerror = () => this.bridge.notice('streamFault', 'The audio thread stopped.');

@@ -1,5 +1,5 @@
 /** What other browsers do otherwise, played by this one. `node tools/browsers.mjs` opens the app in the real ones. */
-import { expect, test } from 'vitest';
+import { expect, inject, test } from 'vitest';
 import type { PelmatraApp } from '../../app/shell/app';
 import { inWorkers, launch, openApp } from '../app';
 
@@ -57,4 +57,22 @@ test('with all cookies blocked the app plays, and says that it keeps nothing', a
   await page.tap('#play-btn');
   for (const step of ['1', '2']) await page.waitForSelector(`.seq-step.playing[data-step="${step}"]`);
   expect(errors.filter((line) => !line.includes('[save] FAILED') && !line.includes('[migrate]'))).toEqual([]);
+});
+
+test('over plain HTTP from another machine there is no sound, and whoever asks for it is told why', async () => {
+  const { page } = await openApp();
+  await page.goto(inject('origin').replace('localhost', 'another.test'));
+  const told = page.locator('.knob-dialog-box', { hasText: 'only over HTTPS or from localhost.' });
+  for (const press of [() => {}, () => page.tap('#play-btn')]) {
+    await press();
+    await told.locator('.knob-dialog-ok').tap();
+    await told.waitFor({ state: 'detached' });
+  }
+  const answers = await page.evaluate(async () => {
+    const files = globalThis.FileStorePlugin!;
+    const written = await files.treeWriteBytes('browser', '', 'a.wav', new Uint8Array(9), 'audio/wav');
+    const opened = await files.treeOpenReadFd('browser', '', 'a.wav');
+    return [written, opened.ok && (await app.engine.importSample(opened.fd, 'a.wav', app._trackIdAt(0)!, 0))];
+  });
+  expect(answers).toMatchObject([{ ok: true }, { ok: false, message: expect.stringContaining('only over HTTPS') }]);
 });

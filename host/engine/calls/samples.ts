@@ -1,5 +1,5 @@
 /** Sounds: from a file onto an oscillator, and all that the view asks about them. */
-import type { TrackId } from '../../../vocabulary';
+import { INSECURE, type TrackId } from '../../../vocabulary';
 import { askOf } from '../../sound/asked_sounds';
 import { cycleOf, oscSlot, trackProgram } from '../../sound/program';
 import { OSC } from '../../sound/slots';
@@ -9,7 +9,7 @@ import { columnsOf, crossingNear } from '../../sound/waveform';
 import { floatsToB64 } from '../base64';
 import { answering, asJson, inJson } from '../door';
 import { Fault, idOf, numberOf, textOf } from '../fault';
-import { storageTrouble } from '../files/file_store';
+import { FileTrouble, storageTrouble } from '../files/file_store';
 import { blobOf } from '../files/memory';
 import type { RenderLink } from '../render_link';
 import type { FilePreview } from '../sounds/file_preview';
@@ -37,6 +37,12 @@ const COLUMNS_MAX = 4096;
 const PATIENCE = 500;
 
 const refused = (error: string, message: string) => ({ ok: false, error, message });
+
+/** Whatever else ends the reading of a file lies in the file. */
+function unread(error: unknown) {
+  console.warn('[samples]', error);
+  return error instanceof FileTrouble ? refused(error.code, error.message) : refused('damaged', TROUBLES.damaged);
+}
 
 function fullOr(error: unknown): string {
   const full = error instanceof Error && error.name === 'QuotaExceededError';
@@ -98,8 +104,12 @@ export function sampleActions({ store, sounds, residency, renders, sources, prev
   };
 
   const taken = async (file: Bytes) => {
-    const sound = await renders.ask('takeSound', file);
-    return typeof sound === 'string' ? refused(sound, TROUBLES[sound]) : { ok: true as const, sound };
+    try {
+      const sound = await renders.ask('takeSound', file);
+      return typeof sound === 'string' ? refused(sound, TROUBLES[sound]) : { ok: true as const, sound };
+    } catch (error) {
+      return unread(error);
+    }
   };
 
   const inText = inJson({
@@ -107,6 +117,7 @@ export function sampleActions({ store, sounds, residency, renders, sources, prev
       sources.read(fd, '', async (reader) => {
         textOf(name);
         numberOf(osc, -1, 3);
+        if (!crypto.subtle) return refused('insecure', INSECURE);
         const track = osc < 0 ? null : idOf('pad', pad);
         const file = await blobOf(reader).catch(() => null);
         const read = file ? await taken(file) : refused('damaged', TROUBLES.damaged);
@@ -135,9 +146,14 @@ export function sampleActions({ store, sounds, residency, renders, sources, prev
       sources.read(fd, '', async (reader) => {
         textOf(name);
         const cycle = numberOf(osc, -1, 3) < 0 ? 0 : cycleOf(padOf(idOf('pad', pad))?.params ?? {}, osc);
-        const answer = await preview.start(() => blobOf(reader), cycle).catch(() => 'damaged' as const);
-        if (answer === null) return { ok: false, superseded: true };
-        return typeof answer === 'number' ? { ok: true, token: answer } : refused(answer, TROUBLES[answer]);
+        if (!crypto.subtle) return refused('insecure', INSECURE);
+        try {
+          const answer = await preview.start(() => blobOf(reader), cycle);
+          if (answer === null) return { ok: false, superseded: true };
+          return typeof answer === 'number' ? { ok: true, token: answer } : refused(answer, TROUBLES[answer]);
+        } catch (error) {
+          return unread(error);
+        }
       }),
 
     sampleStoreStats: async () => {

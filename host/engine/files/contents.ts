@@ -39,7 +39,7 @@ export class Contents {
   constructor(private readonly database: Database) {}
 
   writer(): ContentWriter {
-    return new ContentWriter(this.database, `${Date.now()}-${crypto.randomUUID()}`);
+    return new ContentWriter(this.database, `${Date.now()}-${crypto.getRandomValues(new Uint32Array(4)).join('-')}`);
   }
 
   reader(id: ContentId, size: number): Reader {

@@ -2,7 +2,7 @@
  * Projects, kits, patterns and voices as files, with the sounds that they play. What does not read changes nothing and
  * gets one sentence; a sound that cannot come along is named, and the rest comes without it.
  */
-import type { FileKind, Project, SoundRef } from '../../../vocabulary';
+import { type FileKind, INSECURE, type Project, type SoundRef } from '../../../vocabulary';
 import { soundHash } from '../../sound/taken_sound';
 import { type SoundStore, soundBytes } from '../sounds/sound_store';
 import type { Loaded } from '../store/load';
@@ -31,7 +31,7 @@ export type Target =
   | { readonly kind: 'voice'; readonly id: Parameters<typeof voicePart>[1] };
 
 export interface LostSound extends SoundRef {
-  readonly error: 'missing' | 'damaged' | 'full';
+  readonly error: keyof typeof LOST;
   readonly message: string;
 }
 
@@ -52,6 +52,7 @@ const LOST = {
   missing: 'Its audio is not on this device.',
   damaged: 'Its audio is damaged.',
   full: 'There is no room left for its audio.',
+  insecure: INSECURE,
 } as const;
 
 const lostSound = ({ hash, name }: SoundRef, error: LostSound['error']): LostSound => {
@@ -160,6 +161,7 @@ export class Documents {
   private async takeIn(hash: string, sound: SoundInFile | undefined): Promise<LostSound['error'] | null> {
     if (await this.sounds.whole(hash)) return null;
     if (!sound) return 'missing';
+    if (!crypto.subtle) return 'insecure';
     const audio = await sound.audio().catch(() => null);
     if (!audio || (await soundHash(sound, audio, sha256)) !== hash) return 'damaged';
     const { rate, channels, frames, format } = sound;
