@@ -78,8 +78,10 @@ export class AppPatternNav {
       return;
     }
     this._holdViewPattern(pattern);
-    if (follow) this._emitEditNoCheckpoint('setCurrentSongPattern', { pattern });
-    else this._emitEdit('setCurrentSongPattern', { pattern });
+    // Whatever the store moved to before it hears of this, the view stays here.
+    const ticket = this._editPreview('meta', [[['currentSongPattern'], pattern]]);
+    if (follow) this._emitEditNoCheckpoint('setCurrentSongPattern', { pattern }, ticket);
+    else this._emitEdit('setCurrentSongPattern', { pattern }, ticket);
     this._registerCurrentSlotViews();
   }
 

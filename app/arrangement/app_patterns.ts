@@ -74,17 +74,23 @@ export class AppPatterns {
   }
 
   /**
-   * Shows the pattern that the store has just made and moved to, and lets the transport reach it next. With the patterns
-   * from `before` the add, nothing follows a refused one: what would, is meant for the new pattern alone.
+   * Shows the pattern that the store has just made and moved to, and lets the transport reach it next, unless the player has
+   * picked another one since. With the patterns from `before` the add, nothing follows a refused one: what would, is meant
+   * for the new pattern alone.
    */
-  _followNewPattern(this: PelmatraApp, then: (pattern: PatternId) => void, before?: ReadonlySet<PatternId>): void {
+  _followNewPattern(
+    this: PelmatraApp,
+    then: (pattern: PatternId) => void,
+    before: ReadonlySet<PatternId> = new Set(),
+  ): void {
     this._refreshFromStore(() => {
-      const { currentSongPattern } = this._snapMeta();
-      if (!currentSongPattern || before?.has(currentSongPattern)) return;
+      const { slots, currentSongPattern } = this._snapMeta();
+      const made = [currentSongPattern, ...slots.map(({ id }) => id)].find((id) => id && !before.has(id));
+      if (!made) return;
       // Whoever adds a pattern goes on at the same cell.
       this._adoptSlotFromMeta({ withStep: true });
-      if (this._canPlayNext(currentSongPattern)) this.engine.transportQueuePattern(currentSongPattern);
-      then(currentSongPattern);
+      if (made === this._viewPattern && this._canPlayNext(made)) this.engine.transportQueuePattern(made);
+      then(made);
     });
   }
 

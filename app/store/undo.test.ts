@@ -66,8 +66,10 @@ class LateStore {
 }
 
 /** Without a lean towards making, most edits would meet an empty project. */
-const MAKING = ['createStep', 'toggleStepNote', 'addTrack', 'addLane', 'addEnv', 'addSongPattern'];
-const SWEEPING = /^(remove(Track|Kit$)|clear(Pattern|Track|Step$)|deleteSong|addKit|pastePattern|setSlotKit)/;
+const MAKING = ['createStep', 'toggleStepNote', 'addTrack', 'addLane', 'addEnv'];
+/** Where the document is on, only the view's own gestures say. */
+const EDITS = OPS.filter((op) => !op.endsWith('SongPattern'));
+const SWEEPING = /^(remove(Track|Kit$)|clear(Pattern|Track|Step$)|addKit|pastePattern|setSlotKit)/;
 
 let engine: LateStore;
 let view: PelmatraApp;
@@ -291,7 +293,7 @@ test(`${GESTURES} gestures by chance: undo and redo pass the same documents, and
     () => {
       view._pushUndo();
       for (let edits = source.whole(1, 3); edits > 0; edits--) {
-        const { op, ...fields } = source.next(engine.store.project, source.one(random() < 0.5 ? MAKING : OPS));
+        const { op, ...fields } = source.next(engine.store.project, source.one(random() < 0.5 ? MAKING : EDITS));
         if (!SWEEPING.test(String(op)) || random() < 0.2)
           view._emitEdit(op as EditName, fields as unknown as Edits[EditName]);
       }
@@ -338,6 +340,7 @@ test(`${GESTURES} gestures by chance: undo and redo pass the same documents, and
     if (gesture % 10) continue;
 
     settle();
+    expect(engine.store.project.cursor.currentSongPattern, `gesture ${gesture}`).toBe(view._viewPattern);
     ride('_redo');
     const down = ride('_undo');
     const up = ride('_redo').reverse();
