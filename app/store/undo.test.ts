@@ -10,6 +10,7 @@ import '../arrangement/app_kit_switch';
 import '../arrangement/app_kits';
 import '../arrangement/app_pattern_nav';
 import '../arrangement/app_patterns';
+import '../files/app_projects';
 import '../grid/app_grid_gestures';
 import '../grid/app_grid_tracks';
 import '../grid/app_keyboard';
@@ -235,6 +236,15 @@ test('after a look at a kit without tracks the keys play the same track again, a
   view._undo();
   settle();
   expect([view._selTrack, view.selectedPad, view.selectedStep]).toEqual([second, 1, -1]);
+});
+
+test('another project that takes the place of the shown one leaves no panel of a step that it does not have', () => {
+  view._selectTappedStep(addTrack(), 3, null);
+  expect(view.sidebarMode).toBe('step');
+  engine.store.loadProject(engine.store.saveProject());
+  view._showReplacedProject();
+  settle();
+  expect([view.sidebarMode, view.selectedStep]).toEqual(['pad', -1]);
 });
 
 /** Tells of a selection that nobody made: the next key would write there, or be silent. */

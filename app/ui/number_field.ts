@@ -52,7 +52,9 @@ export function signedNumberField(input: HTMLInputElement, min: number): HTMLEle
 /** As if typed: the field tells of it, also when it is left, and takes it back on request. */
 function retype(field: HTMLInputElement, text: string): void {
   field.select();
-  document.execCommand(text ? 'insertText' : 'delete', false, text);
+  if (document.execCommand(text ? 'insertText' : 'delete', false, text)) return;
+  field.value = text;
+  field.dispatchEvent(new Event('input', { bubbles: true }));
 }
 
 /** Whatever keys a phone shows, a comma is a point, and what belongs to no number does not appear. */
