@@ -6,31 +6,37 @@ import { installMixin, type PelmatraApp } from '../shell/app';
 export class AppOpenWith {
   /** At the start and at every return to the app. What comes while a file is taken in waits for its turn. */
   _checkPendingOpen(this: PelmatraApp): Promise<void> {
-    const taken = this._pendingOpens.then(async () => {
-      while (await this._takePendingOpen());
-    });
+    const taken = this._pendingOpens.then(() => this._takePendingOpens());
     this._pendingOpens = taken.catch(() => {});
     return taken;
   }
 
-  /** The service hands each file over once. False when there is no other to ask for. */
-  async _takePendingOpen(this: PelmatraApp): Promise<boolean> {
+  async _takePendingOpens(this: PelmatraApp): Promise<void> {
+    let startsAnew = false;
+    try {
+      for (let file = await this._nextPendingOpen(); file; file = await this._nextPendingOpen()) {
+        const { fd, name } = file;
+        const opened = await this._underLoadVeil(() => this.engine.fileOpen(fd, name ?? ''));
+        const landed = opened.ok && opened.held ? await this._settleHeldProject() : opened;
+        startsAnew ||= landed?.ok === true && landed.kind === 'project';
+        if (landed) await this._followOpenedFile(landed, startsAnew);
+      }
+    } finally {
+      // The page is loaded anew with the project, and with what came along and has landed in it.
+      if (startsAnew) await this._finishProjectImport();
+    }
+  }
+
+  /** The service hands each file over once. */
+  async _nextPendingOpen(this: PelmatraApp) {
     const service = globalThis.FileStorePlugin;
     // Before its seed the store has nothing to land a file in.
-    if (!service?.consumePendingOpen || !this._storeSeeded) return false;
+    if (!service?.consumePendingOpen || !this._storeSeeded) return null;
     const pending = await service.consumePendingOpen();
-    if (!pending.ok) {
-      console.error('[open-with] could not read the file', pending.message);
-      this._openAlertDialog('Could not open the file', pending.message);
-      return false;
-    }
-    const { file } = pending;
-    if (!file) return false;
-    const opened = await this._underLoadVeil(() => this.engine.fileOpen(file.fd, file.name ?? ''));
-    const landed = opened.ok && opened.held ? await this._settleHeldProject() : opened;
-    if (landed) await this._followOpenedFile(landed);
-    // Behind a project the page starts anew.
-    return landed?.kind !== 'project';
+    if (pending.ok) return pending.file;
+    console.error('[open-with] could not read the file', pending.message);
+    this._openAlertDialog('Could not open the file', pending.message);
+    return null;
   }
 
   /** The engine holds a project back over unsaved changes. Null when it was let go. */
@@ -40,19 +46,15 @@ export class AppOpenWith {
     return land ? settled : null;
   }
 
-  async _followOpenedFile(this: PelmatraApp, landed: OpenAnswer): Promise<void> {
+  async _followOpenedFile(this: PelmatraApp, landed: OpenAnswer, startsAnew: boolean): Promise<void> {
     if (!landed.ok) {
       this._alertFileError('Could not open the file', landed);
       return;
     }
     const dropped = Array.isArray(landed.dropped) ? landed.dropped : [];
     const seen = Promise.all([this._reportDroppedFields(dropped), this._reportLostSamples('load', landed.lost)]);
-    if (landed.kind === 'project') {
-      // The page is loaded anew, and would take the reports away.
-      await seen;
-      await this._finishProjectImport();
-      return;
-    }
+    // The page that is loaded anew would take the reports away, and follows by itself.
+    if (startsAnew) return void (await seen);
     this._followNewPattern(() => {
       this._showNewPattern();
       if (landed.track) this._selectPad(landed.track);

@@ -92,8 +92,13 @@ export function followBack(platform: Platform): void {
   });
 }
 
+interface LaunchedFile {
+  readonly name: string;
+  getFile(): Promise<File>;
+}
+
 interface LaunchQueue {
-  setConsumer(taken: (launch: { readonly files?: readonly { getFile(): Promise<File> }[] }) => void): void;
+  setConsumer(taken: (launch: { readonly files?: readonly LaunchedFile[] }) => void): void;
 }
 
 /** An installed app can be opened with files. The engine keeps them until the view asks, as it does on resume. */
@@ -102,7 +107,7 @@ export function takeOpenedFiles(bridge: Bridge, platform: Platform): void {
   launchQueue?.setConsumer(async ({ files }) => {
     if (!files?.length) return;
     for (const file of files) {
-      const opened = await file.getFile().catch(({ message }: Error) => message);
+      const opened = await file.getFile().catch(({ message }: Error) => `Could not read "${file.name}": ${message}`);
       bridge.notice('openedWith', opened);
     }
     platform.fire('resume');

@@ -286,8 +286,11 @@ test('files that an installed app is opened with land one after the other, at it
         const launched = (names: string[]) =>
           taken({
             files: names.map((name) => ({
-              getFile: async () =>
-                new File([await (globalThis as unknown as { voice: Promise<BlobPart> }).voice], name),
+              name,
+              getFile: async () => {
+                if (name === 'Gone.pelmatra-voice') throw new Error('It is not there.');
+                return new File([await (globalThis as unknown as { voice: Promise<BlobPart> }).voice], name);
+              },
             })),
           });
         Object.assign(globalThis, { launched });
@@ -310,6 +313,12 @@ test('files that an installed app is opened with land one after the other, at it
   await expect.poll(patterns).toEqual(['Second', 'Third']);
   expect(await page.evaluate(() => files.consumePendingOpen())).toEqual({ ok: true, file: null });
   expect(errors).toEqual([]);
+  await page.evaluate(() => {
+    const names = ['Gone.pelmatra-voice', 'Fourth.pelmatra-voice'];
+    (globalThis as unknown as { launched: (names: string[]) => void }).launched(names);
+  });
+  await expect.poll(patterns).toEqual(['Third', 'Fourth']);
+  await page.waitForSelector('.knob-dialog-msg:text-is("Could not read \\"Gone.pelmatra-voice\\": It is not there.")');
 });
 
 test('a later start frees what nobody names any more, and nothing else', async () => {

@@ -420,15 +420,18 @@ test('the ending alone is no name for a file', async () => {
 
 test('a file opened with the app waits for the answer about unsaved work', async () => {
   const { page } = await start();
-  const openWith = (name: string) =>
-    page.evaluate(async (file) => {
+  const openWith = (...names: string[]) =>
+    page.evaluate(async (together) => {
       const files = globalThis.FileStorePlugin!;
-      const opened = await files.treeOpenReadFd('browser', '', file);
-      if (!opened.ok) throw new Error(opened.message);
-      const pending = [{ name: file, fd: opened.fd }];
-      files.consumePendingOpen = async () => ({ ok: true, file: pending.pop() ?? null });
+      const pending: { name: string; fd: number }[] = [];
+      for (const name of together) {
+        const opened = await files.treeOpenReadFd('browser', '', name);
+        if (!opened.ok) throw new Error(opened.message);
+        pending.push({ name, fd: opened.fd });
+      }
+      files.consumePendingOpen = async () => ({ ok: true, file: pending.shift() ?? null });
       pelmatraHost.fire('resume');
-    }, name);
+    }, names);
   await rename(page, 'Stored');
   await menu(page, 'Save');
   await saveAs(page, 'Stored');
@@ -447,9 +450,11 @@ test('a file opened with the app waits for the answer about unsaved work', async
   await press(page, 'Cancel');
   await closed(page);
   expect(await nameNow(page)).toBe('Edited');
-  await openWith('Stored.pelmatra-project');
+  await openWith('Stored.pelmatra-project', 'House.pelmatra-kit');
   await mark(page);
   await press(page, 'Discard');
   await reloaded(page);
   expect(await nameNow(page)).toBe('Stored');
+  // What came along has landed in it.
+  await expect.poll(() => page.evaluate(() => app._curSlot.name)).toBe('House');
 });

@@ -108,9 +108,14 @@ export function fileStoreActions(
         return offered(preset);
       }),
     consumePendingOpen: () => {
-      const file = surroundings.opened.shift();
-      if (typeof file === 'string') return { ok: false, code: 'IO', message: file };
-      return { ok: true, file: file ? { name: file.name, fd: descriptors.offerReader(blobReader(file)) } : null };
+      const { opened: files } = surroundings;
+      const readable = files.findIndex((one) => typeof one !== 'string');
+      const [file] = readable < 0 ? [] : files.splice(readable, 1);
+      if (file instanceof File) {
+        return { ok: true, file: { name: file.name, fd: descriptors.offerReader(blobReader(file)) } };
+      }
+      // Those that cannot be read hold nothing up, and are told of in one go.
+      return files.length ? { ok: false, code: 'IO', message: files.splice(0).join('\n') } : { ok: true, file: null };
     },
   };
 }
