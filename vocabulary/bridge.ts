@@ -75,6 +75,7 @@ export const UNFETCHED = 'This could not be fetched. Check the connection, then 
 export const UNSAVED = {
   elsewhere: 'The project is open in another tab.',
   storageless: 'This browser keeps nothing for this page.',
+  full: 'The storage is full.',
 } as const;
 
 /** The live project's file has come to this tab after it was another's, or is shown as that one left it. */

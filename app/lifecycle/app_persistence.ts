@@ -23,6 +23,10 @@ const WHY_UNSAVED: { readonly [reason: string]: string } = {
   [UNSAVED.storageless]:
     'The browser’s storage did not answer, so the app has started without it. A project that you kept here is not ' +
     'shown, and nothing you change now is kept.\n\nReload the page to try again.',
+  [UNSAVED.full]:
+    'The storage is full, so anything you change from now on exists only while the app is open.' +
+    '\n\nMake room on this device, or delete files of yours: Menu → Save lists them, each with ✕. The next change then ' +
+    'saves everything.',
 };
 
 const BLOCKED =

@@ -226,7 +226,7 @@ test('a full disk is told once, and forgotten with the next save', async () => {
   await expect.poll(() => saved(`Lost ${++lost}`), { timeout: 40_000 }).toMatchObject({ ok: false, refused: false });
   expect(await saved('Also lost')).toMatchObject({ ok: false, refused: false });
   await page.waitForSelector('#save-error-badge:not(.hidden)');
-  expect(await page.locator('.knob-dialog-msg:has-text("could not write to its storage")').count()).toBe(1);
+  expect(await page.locator('.knob-dialog-msg:has-text("The storage is full")').count()).toBe(1);
   await quota();
   expect(await page.evaluate(() => app._saveState())).toMatchObject({ ok: true });
   await page.waitForSelector('#save-error-badge', { state: 'hidden' });

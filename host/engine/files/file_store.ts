@@ -2,7 +2,7 @@
  * The user's files in this browser: folders, names and the contents behind them. A file that is being written has no
  * name yet; it takes one in a single step, so a closed tab or a full disk leaves what was there.
  */
-import type { FileStoreFailure, StoreEntry } from '../../../vocabulary';
+import { type FileStoreFailure, type StoreEntry, UNSAVED } from '../../../vocabulary';
 import { asPromise, type Database } from '../live/database';
 import { type ContentId, Contents, type ContentWriter } from './contents';
 import type { Descriptors, Reader, Writer } from './descriptors';
@@ -56,7 +56,7 @@ export class FileTrouble extends Error {
 export function storageTrouble(error: unknown): string {
   if (error instanceof FileTrouble) return error.message;
   const { name, message } = error instanceof Error ? error : { name: '', message: String(error) };
-  return name === 'QuotaExceededError' ? 'The storage is full.' : message || 'The storage refused.';
+  return name === 'QuotaExceededError' ? UNSAVED.full : message || 'The storage refused.';
 }
 
 /** Names come from typed text and from other people's files. */
