@@ -5,30 +5,12 @@ import type { MidiOut } from '../../sound/transport/notes';
 import { patternOf, viewedPattern } from '../../sound/transport/song';
 import { trackPlay } from '../../sound/transport/track';
 import { movedControl, noteOff, noteOn, PATCH_AHEAD, patchMessages } from '../midi/messages';
+import { drumKey, hasPitches } from './drum_keys';
 import { type MidiTrack, meter, midiFile, TICKS, type Timed, tempo } from './midi_file';
 import type { Arming, Piece } from './take';
 
 const DRUMS = 10;
 const OTHERS = [1, 2, 3, 4, 5, 6, 7, 8, 9, 11, 12, 13, 14, 15, 16];
-
-/** What a drum is called, and the key on which a drum kit has it: the first that fits. */
-const DRUM_KEYS: readonly (readonly [called: RegExp, key: number])[] = [
-  [/\bconga/i, 63],
-  [/\bkick|\bbass ?drum/i, 36],
-  [/\brim|\bside ?stick/i, 37],
-  [/\bsnare/i, 38],
-  [/\bclap|\bsnap/i, 39],
-  [/\bopen\b|\bwide hat/i, 46],
-  [/\bhat|\bhi-?hat/i, 42],
-  [/\b(low|floor|deep)\b.*\btom|\btom\b.*\blow/i, 41],
-  [/\btom/i, 47],
-  [/\bcrash|\bcymbal/i, 49],
-  [/\bride/i, 51],
-  [/\btambourine/i, 54],
-  [/\bcow ?bell/i, 56],
-  [/\bshaker/i, 70],
-  [/\bwood/i, 76],
-];
 
 /** Ticks behind frames: rows and patterns have tempi of their own. */
 function ticksOf({ passes, rate }: Played): (frame: number) => number {
@@ -44,22 +26,33 @@ function ticksOf({ passes, rate }: Played): (frame: number) => number {
   };
 }
 
-/** A drum that always plays the same note has the key of its kind: anywhere else that note is some other drum. */
-function drumKey({ name = '', voiceName = '' }: Pad, played: readonly MidiOut[]): number | null {
-  const notes = new Set(played.map((event) => (event.kind === 'noteOn' ? event.note : null)));
-  notes.delete(null);
-  if (notes.size > 1) return null;
-  const find = (words: string) => DRUM_KEYS.find(([called]) => called.test(words))?.[1];
-  return find(voiceName) ?? find(name) ?? null;
+/** A drum that plays a tune is an instrument like others; any other belongs into the drum kit. */
+function isInDrumKit(pad: Pad, played: readonly MidiOut[]): boolean {
+  const notes = new Set(played.flatMap((event) => (event.kind === 'noteOn' ? event.note : [])));
+  return trackPlay(pad).machine === 'drum' && (notes.size < 2 || !hasPitches(pad));
+}
+
+/** All notes on one key: each hit ends the one before it, and those that fall together are one. */
+function onKey(key: number, played: readonly MidiOut[]): MidiOut[] {
+  let hit: (MidiOut & { kind: 'noteOn' | 'noteOff' }) | null = null;
+  return played
+    .toSorted((a, b) => a.frame - b.frame)
+    .flatMap((event): MidiOut[] => {
+      if (event.kind === 'noteOn') {
+        if (event.frame === hit?.frame) return [];
+        const before = hit;
+        hit = { ...event, note: key };
+        return before ? [{ ...before, kind: 'noteOff', frame: event.frame }, hit] : [hit];
+      }
+      if (event.kind !== 'noteOff') return [event];
+      if (event.handle !== hit?.handle) return [];
+      hit = null;
+      return [{ ...event, note: key }];
+    });
 }
 
 /** Notes end before others begin, and none is shorter than a tick. */
-function eventsOf(
-  played: readonly MidiOut[],
-  channel: number,
-  key: number | null,
-  tickOf: (frame: number) => number,
-): Timed[] {
+function eventsOf(played: readonly MidiOut[], channel: number, tickOf: (frame: number) => number): Timed[] {
   const starts: Timed[] = [];
   const ends: Timed[] = [];
   const open = new Map<number, number>();
@@ -69,9 +62,9 @@ function eventsOf(
     } else if (event.kind === 'noteOn') {
       const tick = tickOf(event.frame);
       open.set(event.note, tick);
-      starts.push([tick, noteOn(channel, key ?? event.note, event.velocity)]);
+      starts.push([tick, noteOn(channel, event.note, event.velocity)]);
     } else if (event.kind === 'noteOff') {
-      ends.push([Math.max(tickOf(event.frame), (open.get(event.note) ?? 0) + 1), noteOff(channel, key ?? event.note)]);
+      ends.push([Math.max(tickOf(event.frame), (open.get(event.note) ?? 0) + 1), noteOff(channel, event.note)]);
     }
   }
   return [...ends, ...starts];
@@ -112,27 +105,26 @@ export function midiScore({ project, arming }: Piece, played: Played): Uint8Arra
     return order.flatMap((track, place) => {
       const events = byTrack.get(track);
       const pad: Pad = pads[track];
-      const { machine } = trackPlay(pad);
-      return events ? [{ kit, place, pad, machine, midi: pad.midi ?? PAD_MIDI_ABSENT, events }] : [];
+      if (!events) return [];
+      const isMidi = trackPlay(pad).machine === 'midi';
+      return [{ kit, place, pad, isMidi, isDrum: isInDrumKit(pad, events), midi: pad.midi ?? PAD_MIDI_ABSENT, events }];
     });
   });
 
   // An instrument's channel is its own as long as there are others: it has a program and controllers there.
-  const instruments = new Set(heard.map(({ machine, midi }) => (machine === 'midi' ? midi.channel || 1 : DRUMS)));
+  const instruments = new Set(heard.map(({ isMidi, midi }) => (isMidi ? midi.channel || 1 : DRUMS)));
   const free = OTHERS.filter((channel) => !instruments.has(channel));
   const others = free.length ? free : OTHERS;
   let turn = 0;
   const patched = arrivals(played, tickOf);
-  const tracks = heard.map(({ kit, place, pad, machine, midi, events }): MidiTrack => {
-    const isMidi = machine === 'midi';
-    const isDrum = machine === 'drum';
+  const tracks = heard.map(({ kit, place, pad, isMidi, isDrum, midi, events }): MidiTrack => {
     const channel = isMidi ? midi.channel || 1 : isDrum ? DRUMS : others[turn++ % others.length];
     const patch = isMidi ? patchMessages(channel, midi, pad.ccControls ?? []) : [];
     const patches = (patched.get(kit) ?? []).flatMap((tick) => patch.map((bytes): Timed => [tick, bytes]));
-    const key = isDrum ? drumKey(pad, events) : null;
+    const key = isDrum ? drumKey(pad) : null;
     return {
       name: pad.name?.trim() || `Pad ${place + 1}`,
-      events: [...patches, ...eventsOf(events, channel, key, tickOf)],
+      events: [...patches, ...eventsOf(key === null ? events : onKey(key, events), channel, tickOf)],
     };
   });
   const { timeSigNum, timeSigDen } = project.info;

@@ -165,3 +165,23 @@ test.skipIf(lacks('midicsv'))(
     ]);
   },
 );
+
+test.skipIf(lacks('midicsv'))('a MIDI file has a drum on the key of its kind, unless it plays a tune', async () => {
+  const tune = { cells: cells(16, { 0: step([note(60, { length: 3 })]), 2: step([62, 64]) }) };
+  const pitched = { osc1FixedPitch: false };
+  const document = project({
+    kits: { kit1: { pad1: {}, pad2: pitched, pad3: { ...pitched, pitchMode: 'fixed' }, pad4: {} } },
+    patterns: [{ tracks: { pad1: tune, pad2: tune, pad3: tune, pad4: tune } }],
+  });
+  const { pads } = document.kits.kit1;
+  for (const track of ['pad1', 'pad2', 'pad3'] as const) Object.assign(pads[track], { name: 'Kick' });
+  const { bytes } = await desk(() => null).midi(document, ['armPattern', 'pat1', null]);
+  const notes = (track: number) =>
+    lines(bytes)
+      .filter(([of, , kind]) => kind.startsWith('Note_') && Number(of) === track)
+      .map(([, tick, kind, channel, key]) => `${tick} ${kind === 'Note_on_c' ? '+' : '-'}${key} on ${channel}`);
+  const kick = ['0 +36 on 9', '480 -36 on 9', '480 +36 on 9', '720 -36 on 9'];
+  const played = (channel: number) =>
+    ['0 +60', '480 +62', '480 +64', '720 -60', '720 -62', '720 -64'].map((line) => `${line} on ${channel}`);
+  expect([notes(2), notes(3).sort(), notes(4), notes(5).sort()]).toEqual([kick, played(0), kick, played(9)]);
+});
