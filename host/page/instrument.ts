@@ -17,7 +17,8 @@ export class Instrument {
   private clocks: readonly number[] = [];
   /** Those of a run that is over, which the instrument will count into the one that has begun. */
   private counted = 0;
-  private startedAt = 0;
+  /** When it was last started or stopped. */
+  private turnedAt = 0;
   /** All that was handed over has left by then. */
   quietAt = -1;
 
@@ -28,8 +29,9 @@ export class Instrument {
     let at = Math.max(due, now);
     // An end may be sent in haste, and still comes behind its beginning.
     if (raised) at = Math.max(at, (this.moved.get(raised.what)?.at ?? 0) + (raised.up ? 0 : 1));
-    // Sent with less delay than the last start was, a clock before it would count for nothing, and a stop would stop nothing.
-    if (bytes[0] >= CLOCK && bytes[0] <= STOP) at = Math.max(at, this.startedAt);
+    // Sent with less delay than the last start or stop was, it would come before that: a clock would count for nothing, a stop
+    // would stop nothing, and a start would be stopped.
+    if (bytes[0] >= CLOCK && bytes[0] <= STOP) at = Math.max(at, this.turnedAt);
     if (bytes[0] === CLOCK && this.counted > 0) {
       this.counted--;
       return;
@@ -42,10 +44,8 @@ export class Instrument {
     }
     this.quietAt = Math.max(this.quietAt, at);
     if (raised) this.moved.set(raised.what, { at, raised });
-    if (bytes[0] === START) {
-      this.startedAt = at;
-      this.counted = this.clocks.filter((clock) => clock >= at).length;
-    }
+    if (bytes[0] === START || bytes[0] === STOP) this.turnedAt = at;
+    if (bytes[0] === START) this.counted = this.clocks.filter((clock) => clock > at).length;
     if (bytes[0] === CLOCK) this.clocks = [...this.clocks.filter((clock) => clock > now), at];
   }
 

@@ -37,14 +37,14 @@ export class Controllers {
 
   /** Whether lanes run: in a count-in only from just before its end. */
   private get runs(): boolean {
-    const { playing, starting, turn } = this.transport;
-    return playing && (!starting || turn !== null);
+    const { playing, course, turn } = this.transport;
+    return playing && (!course.starting || turn !== null);
   }
 
   /** After each block. */
   run(out: MidiOut[]): void {
-    const { project, now, rate, midiOut, plays, turn } = this.transport;
-    const play = this.runs ? plays : 0;
+    const { project, now, rate, midiOut, course, turn } = this.transport;
+    const play = this.runs ? course.plays : 0;
     // The first note does not wait, nor does that of the next pattern.
     const waits = now < this.next && play === this.play && (turn === null || turn === this.turn);
     if (!project || waits) return;

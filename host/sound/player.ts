@@ -173,8 +173,7 @@ export class Player {
     const at = transport.now;
     const step = this.steps[this.steps.length - 1];
     if (step && core.prepareStep(step[0], step[1])) this.steps.pop();
-    this.outside?.advance();
-    transport.advance(BLOCK);
+    (this.outside ?? transport).advance(BLOCK);
     core.render(left, right, BLOCK);
     if (this.outside) this.controllers?.run(this.outside.leaving);
     this.addOthers(at);
@@ -298,15 +297,16 @@ export class Player {
 
   /** On frames of the stream; what a hand has played goes at once, on none. */
   private departures(): MidiOut[] {
+    const { outside } = this;
     const { outlet, now, origin } = this.transport;
-    if (outlet.midi.length === 0 && !this.outside?.leaving.length) return NOTHING_LEAVES;
-    const played = outlet.midi.map((event) => ({
+    if (!outside || outlet.atOnce.length + outside.leaving.length === 0) return NOTHING_LEAVES;
+    const played = outlet.atOnce.map((event) => ({
       ...event,
       frame: event.frame > now ? event.frame + origin : -1,
     }));
-    outlet.midi = [];
-    const early = this.outside?.leaving.map((event) => ({ ...event, frame: event.frame + origin })) ?? [];
-    if (this.outside) this.outside.leaving = [];
+    const early = outside.leaving.map((event) => ({ ...event, frame: event.frame + origin }));
+    outlet.atOnce = [];
+    outside.leaving = [];
     return [...played, ...early];
   }
 

@@ -17,8 +17,7 @@ interface Moment {
 
 const REPORT_EVERY = 1000;
 /** What can be told only while a stream runs. */
-const known = <T extends number[]>(heard: number | undefined, ...more: T): [] | [number, ...T] =>
-  heard === undefined ? [] : [heard, ...more];
+const known = (heard: number | undefined): [] | [number] => (heard === undefined ? [] : [heard]);
 const now = (): number => performance.timeOrigin + performance.now();
 
 export class Master {
@@ -67,10 +66,10 @@ export class Master {
     clock.pulse(at);
     this.waiting = null;
     if (waiting) {
-      if (clock.bpm) road.send('masterClock', clock.bpm, 0);
+      if (clock.bpm) road.send('masterClock', clock.bpm, 0, 0);
       this.lead(waiting, heard);
-    } else if (clock.onSixteenth && clock.locked)
-      road.send('masterClock', clock.bpm, now() - at, ...known(heard, clock.sixteenths));
+    } else if ((clock.onSixteenth || clock.turned) && clock.locked)
+      road.send('masterClock', clock.bpm, now() - at, clock.sixteenths, ...known(heard));
     if (clock.onBeat) outcomes.add('extBeat', {});
     if (clock.locked !== locked) this.report();
     this.watch ??= setInterval(() => this.look(), REPORT_EVERY);
@@ -90,7 +89,8 @@ export class Master {
 
   private start(how: 'masterStart' | 'masterContinue', heard?: number): void {
     const { road } = this;
-    if (this.playing) return;
+    // Whoever plays by hand is taken back to the top with all others, but goes on already.
+    if (this.playing && how === 'masterContinue') return;
     this.clock.pulses = 0;
     this.outcomes.add('transportState', { playing: 1 });
     road.awaited = true;
@@ -112,9 +112,12 @@ export class Master {
   /** The rig is another one: a clock that is followed no more lets the project's tempi return. */
   settle(): void {
     const { midiClockInId, midiReceiveClock } = this.moment().rig;
-    if ((midiClockInId && midiReceiveClock) || this.clock.bpm === 0) return;
+    if (midiClockInId && midiReceiveClock) return;
+    // Its first pulse will never be heard.
+    this.waiting = null;
+    if (this.clock.bpm === 0) return;
     this.clock.bpm = 0;
-    this.road.send('masterClock', 0, 0);
+    this.road.send('masterClock', 0, 0, 0);
     this.report();
   }
 

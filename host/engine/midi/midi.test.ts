@@ -152,6 +152,21 @@ test('a clock with jitter gives a steady tempo, and holds it when it stops', () 
   expect(clock.bpm).toBeCloseTo(125, 0);
 });
 
+test.each<[string, number, (pulse: number) => number]>([
+  ['another tempo from its second pulse on', 90, (n) => 2500 * (n / 90)],
+  ['no other tempo in a pulse that stumbles', 120, (n) => (n === 1 ? 15 : 0) + 2500 * (n / 120)],
+  ['no other tempo where one is lost', 120, (n) => 2500 * ((n + 1) / 120)],
+])('a clock tells %s', (_, bpm, timeOf) => {
+  const clock = new ClockIn();
+  const jitter = (n: number) => ((n * 7) % 5) / 4;
+  for (let n = -60; n <= 0; n++) clock.pulse(1000 + 2500 * (n / 120) + jitter(n));
+  const heard = [1, 2, 3].map((n) => {
+    clock.pulse(1000 + timeOf(n) + jitter(n));
+    return clock.bpm;
+  });
+  for (const tempo of heard.slice(1)) expect(Math.abs(tempo / bpm - 1)).toBeLessThan(0.06);
+});
+
 describe('keys', () => {
   it('play the tracks of their device and channel, and end what they began wherever the track listens by then', () => {
     desk.hear(KEYS, [0x90, 60, 127], [0x91, 61, 127], [0x92, 62, 127]);
@@ -429,7 +444,7 @@ describe('another machine', () => {
     for (let n = 0; n < 10; n++) desk.hear(KEYS, [0xf8]);
     expect(desk.said().at(-1)?.[0]).toBe('masterClock');
     desk.midi.rig.patch({ midiClockInId: '' });
-    expect(desk.said()).toContainEqual(['masterClock', 0, 0]);
+    expect(desk.said()).toContainEqual(['masterClock', 0, 0, 0]);
   });
 
   it('stops, moves and goes on in one breath, as a sequencer does that jumps', () => {

@@ -357,7 +357,72 @@ class Evening extends Stage {
       this.letGo();
     }
     await this.run(700);
-    return [...this.sounding(), ...astray, ...blind];
+    return [...this.sounding(), ...astray, ...blind, ...(await this.encore())];
+  }
+
+  /**
+   * Once more, with sixteen notes that tell their places and an arpeggio of as many, by hand or behind a master, while
+   * tempo, keys and document change: each comes once, and in the end on the master's pulse.
+   */
+  private async encore(): Promise<string[]> {
+    this.tell('encore');
+    this.store.loadProject('null');
+    const [{ id: slot, kitId }] = this.store.project.patterns;
+    for (const channel of [1, 2]) {
+      this.edit('addTrack', { kitId, name: '', kind: 'midi', voiceType: 'poly', defaultNote: 'c4' });
+      this.edit('setPadMidiChannel', { pad: this.store.project.kits[kitId].order[channel - 1], channel });
+    }
+    const [line, arpeggio] = this.store.project.kits[kitId].order;
+    for (let step = 0; step < 16; step++) this.toggle(slot, line, step, 40 + step);
+    this.edit('createStep', { slot, pad: arpeggio, step: 0, span: 16, velocity: 1 });
+    this.edit('setKitParam', { pad: arpeggio, name: 'arpEnabled', value: true });
+    const led = this.maybe();
+    this.rig({ midiOutputId: 'midi:Synth', midiInputId: '', midiClockInId: 'midi:Keys', midiLatencyComp: 0 });
+    this.rig({ midiReceiveClock: led, midiReceiveStartStop: led });
+    // A start that has waited for a pulse until now is nobody's any more.
+    this.play('Keys', 0xfc);
+    await this.run(300);
+    let bpm = 0;
+    const turn = () => {
+      bpm = this.some(40, 300);
+      if (led) this.beat(bpm);
+      else this.edit('setSlotBpm', { slot, bpm });
+    };
+    turn();
+    await this.run(700);
+    const first = this.pulses.length;
+    const begun = this.now;
+    if (led) this.play('Keys', 0xfa);
+    else this.say('transportPlay', 0, false);
+    const key = ['trigger', -1, arpeggio, 0, -1, 0.8, 72, false, -1, slot, -1] as const;
+    for (let n = 0; n < 12; n++) {
+      await this.run(400 * this.random());
+      this.dice.one([
+        turn,
+        turn,
+        () => this.say(...key),
+        () => this.say('noteOff', -1, arpeggio, 0, 72),
+        () => this.edit('setSlotTranspose', { slot, transpose: 0 }),
+      ])();
+    }
+    this.say('noteOff', -1, arpeggio, 0, 72);
+    await this.run(1000 + 150_000 / bpm);
+    const until = this.now;
+    this.beat(0);
+    this.say('transportStop');
+    await this.run(300);
+    const played = this.outputs[1].sent
+      .filter(({ bytes, due }) => bytes[0] >> 4 === 9 && due > begun && due < until)
+      .toSorted((a, b) => a.due - b.due);
+    const notes = played.filter(({ bytes }) => bytes[0] === 0x90);
+    const odd = notes.findIndex(({ bytes }, n) => bytes[1] !== 40 + (n % 16));
+    const ticks = played.length - notes.length;
+    const late = led ? notes.slice(-4).map(({ due }, n) => due - this.pulses[first + 6 * (notes.length - 4 + n)]) : [];
+    return [
+      ...(odd < 0 ? [] : [`note ${odd} is ${notes[odd].bytes[1] - 40}, due ${notes[odd].due}`]),
+      ...(Math.abs(ticks - notes.length) <= 1 ? [] : [`${ticks} ticks to ${notes.length} notes`]),
+      ...(late.every((ms) => Math.abs(ms) < 6) ? [] : [`${late.map(Math.round)} ms behind the master`]),
+    ];
   }
 }
 

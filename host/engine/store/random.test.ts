@@ -218,7 +218,7 @@ describe('thousands of edits by chance', () => {
 
       // What comes next, what a paste brings and where the music ends is for the player to say.
       const { patterns } = store.project;
-      expect(transport.cue, said).toBe(patterns.some(({ id }) => id === cue) ? cue : null);
+      expect(transport.course.cue, said).toBe(patterns.some(({ id }) => id === cue) ? cue : null);
       if (!COPIES.test(op)) expect(Object.entries(clipboards), said).toEqual(copied);
       if (!/^setSlotChain/.test(op)) {
         const both = (ends: PatternId[]) => ends.filter((id) => [before, store.project].every((one) => one.cells[id]));

@@ -1,7 +1,8 @@
 import { describe, expect, test } from 'vitest';
 import type { Project } from '../../../vocabulary/index';
 import { Ahead } from './ahead';
-import { CELL, cells, Listener, project, step } from './fixture';
+import { apply } from './commands';
+import { CELL, cells, Listener, note, project, RATE, step } from './fixture';
 import type { MidiOut } from './notes';
 import { trailOf } from './playhead';
 
@@ -19,10 +20,10 @@ class Desk {
   run(frames: number): this {
     const { transport } = this.listener;
     while (transport.now < frames) {
-      this.ahead.advance();
-      this.left.push(...this.ahead.leaving.splice(0).map((event) => ({ event, at: transport.now })));
-      transport.advance(64);
-      this.left.push(...transport.outlet.midi.splice(0).map((event) => ({ event, at: transport.now })));
+      const at = transport.now;
+      this.ahead.advance(64);
+      const left = [...transport.outlet.atOnce.splice(0), ...this.ahead.leaving.splice(0)];
+      this.left.push(...left.map((event) => ({ event, at })));
     }
     return this;
   }
@@ -66,7 +67,9 @@ describe('what outside instruments play', () => {
     desk.listener.transport.play(song);
     desk.run(400_000);
     expect(desk.notes().filter(([frame]) => frame < 395_000)).toEqual(heard.filter(([frame]) => frame < 395_000));
-    const early = desk.left.filter(({ event }) => event.frame > 10_000).map(({ event, at }) => event.frame - at);
+    // Its end may be called off to the last.
+    const told = desk.left.filter(({ event }) => event.frame > 10_000 && event.kind !== 'stop');
+    const early = told.map(({ event, at }) => event.frame - at);
     expect(Math.min(...early)).toBeGreaterThan(4700);
     expect(Math.max(...early)).toBeLessThan(4864);
   });
@@ -96,6 +99,43 @@ describe('what outside instruments play', () => {
       [192000, 40],
     ]);
     expect(desk.notes('noteOff')).toHaveLength(6);
+  });
+
+  test.each([
+    [60, 240],
+    [240, 60],
+  ])('from %i to %i each note comes once, in its order, and those behind the change on their frames', (from, to) => {
+    const line = cells(16, Object.fromEntries(Array.from({ length: 16 }, (_, n) => [n, step([40 + n])])));
+    const at = (bpm: number) => project({ ...keys, patterns: [{ bpm, tracks: { pad1: { cells: line } } }] });
+    const desk = new Desk(at(from));
+    desk.listener.transport.play(false);
+    desk.run(24_000);
+    const { now } = desk.listener.transport;
+    desk.listener.transport.stage(at(to), 2);
+    desk.run(120_000);
+    const cell = (RATE * 15) / to;
+    const turned = now - (now * from) / to;
+    const notes = desk.notes();
+    expect(notes.map(([, note]) => note)).toEqual(notes.map((_, n) => 40 + (n % 16)));
+    const late = notes.map(([frame], n) => frame - turned - n * cell).slice(-5);
+    expect(Math.max(...late.map(Math.abs))).toBeLessThan(1);
+  });
+
+  test('an arpeggio goes on in time while a key joins it and leaves it, each tick once', () => {
+    const arpeggio = { padType: 'midi', arpEnabled: true };
+    const chord = { cells: cells(16, { 0: step([note(60, { length: 16 })]) }) };
+    const desk = new Desk(project({ kits: { kit1: { pad1: arpeggio } }, patterns: [{ tracks: { pad1: chord } }] }));
+    const { transport } = desk.listener;
+    transport.play(false);
+    for (let at = 20_000, number = 1; at < 190_000; at += 17_000, number++) {
+      desk.run(at);
+      const key = [-1, 'pad1', 0, -1, 1, 67, false, -1, 'pat1', -1] as const;
+      apply(transport, number, number % 2 ? ['trigger', ...key] : ['noteOff', -1, 'pad1', 0, 67]);
+    }
+    desk.run(192_000);
+    const frames = desk.notes().map(([frame]) => frame);
+    expect(frames.slice(0, 32)).toEqual(Array.from({ length: 32 }, (_, n) => n * CELL));
+    expect(new Set(desk.notes().map(([, pitch]) => pitch))).toEqual(new Set([60, 67]));
   });
 
   test('a track set early or late is played early or late, and a Stop leaves nothing open', () => {
@@ -156,15 +196,35 @@ describe('another machine leads', () => {
     expect(run(640)).toMatchObject({ songRow: 'row1', repeat: 0 });
   });
 
+  test('its start takes whoever plays by hand back to the top, and leaves keys alone', () => {
+    const { transport } = new Listener(project({ patterns: [{}, {}], song: [{}, { pattern: 'pat2' }] }));
+    const run = (frames: number) => {
+      for (const to = transport.now + frames; transport.now < to; ) transport.advance(64);
+      return trailOf(transport);
+    };
+    apply(transport, 1, ['trigger', -1, 'pad1', 0, -1, 1, 67, false, -1, 'pat1', -1]);
+    transport.setSongPointer('row2');
+    transport.play(true);
+    expect(run(30_000)).toMatchObject({ songRow: 'row2' });
+    transport.master.start(false);
+    expect(run(640)).toMatchObject({ songRow: 'row1', posCenti: 2 });
+    transport.leaveSongMode();
+    transport.queuePattern('pat2');
+    run(30_000);
+    transport.master.start(true);
+    expect(run(640)).toMatchObject({ songRow: null, pattern: 'pat2', pendingPattern: null, playing: 1 });
+    expect(transport.hands.live.held).toBe(true);
+  });
+
   test('its clock sets the tempo and pulls the beat into place', () => {
     const { transport } = new Listener(project());
-    transport.master.pulse(100, 0);
+    transport.master.pulse(100, 0, 0);
     transport.master.start(false);
     // Sixteenths of a master at 100 that began 20 ms before.
     for (let n = 1; n < 64; n++) {
       const due = n * 7200 - 960;
       while (transport.now < due) transport.advance(64);
-      transport.master.pulse(100, transport.now - due);
+      transport.master.pulse(100, transport.now - due, n);
     }
     const beats = (transport.now + 960) / 28_800;
     expect(transport.beat).toBeCloseTo(beats, 2);
@@ -176,7 +236,7 @@ describe('another machine leads', () => {
       [5.1, 5],
     ]) {
       const { transport } = new Listener(project());
-      transport.master.pulse(120, 0);
+      transport.master.pulse(120, 0, 0);
       transport.master.start(false);
       for (let n = 1; n < 160; n++) {
         const due = (n + lost) * CELL;

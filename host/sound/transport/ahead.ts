@@ -1,55 +1,92 @@
 // Outside instruments are told what to play before it is due: a second transport runs ahead of the one that is heard, with
-// their tracks only, and what it finds waits here for its time. So neither a busy page nor an early track comes late.
+// their tracks only, and what it finds waits in the outbox. So neither a busy page nor an early track comes late.
 
 import { PAD_MIDI_ABSENT, type TrackId } from '../../../vocabulary/index';
 import type { MidiOut, Sink } from './notes';
+import { Outbox } from './outbox';
 import { Scout } from './scout';
 import type { Transport } from './transport';
 
 /** A message leaves so long before its time. */
 const AHEAD_SECONDS = 0.1;
 const BLOCK = 64;
+/** Frames by which two moments may differ and still be the same one. */
+const NEAR = 24;
 
 export class Ahead {
   private readonly scout: Scout;
-  private waiting: MidiOut[] = [];
+  private readonly outbox: Outbox;
   /** Frames by which the notes of each track come later, and by which those came that have no end yet. */
   private readonly delays = new Map<TrackId, number>();
   private readonly begun = new Map<number, number>();
+  /**
+   * Under keys an arpeggiator plays steps and keys together, and only the transport that is heard knows the keys. So that one
+   * speaks for such a track itself, but for the notes that the scout has told already, and up to where the scout speaks
+   * again: both in quarter notes of the run.
+   */
+  private readonly told = new Map<TrackId, readonly number[]>();
+  private readonly left = new Map<TrackId, number>();
   /** What is to go out by now, each on its frame. */
   leaving: MidiOut[] = [];
   private moves = -1;
   private lead = 0;
   /** The devices that follow the music are early or late by their own measure, which only the engine knows. */
   private early = 0;
+  /** Instruments have been told of a start, and are owed its end. */
+  private started = false;
 
   constructor(
     private readonly main: Transport,
     value: Sink['value'],
   ) {
     this.scout = new Scout(main.rate, value);
-    // Under keys an arpeggiator plays steps and keys together, and only the one that is heard knows the keys.
-    const keyed = (track: TrackId) => main.hands.live.arpeggiates(track);
-    this.scout.notes.leaves = (track) => !keyed(track);
-    main.notes.leaves = keyed;
+    this.outbox = new Outbox(AHEAD_SECONDS * main.rate);
+    this.scout.notes.leaves = (track, frame) => this.scoutSpeaks(track, frame);
+    main.notes.leaves = (track, frame) => this.mainSpeaks(track, frame);
   }
 
-  /** Before each block of the transport that is heard. */
-  advance(): void {
+  private scoutSpeaks(track: TrackId, frame: number): boolean {
+    const { main, scout, told } = this;
+    if (main.sequencer.isKeyed(track)) return false;
+    const lately = (told.get(track) ?? []).filter((at) => at > main.course.travelled - 1);
+    told.set(track, [...lately, scout.travelledAt(frame)]);
+    return true;
+  }
+
+  private mainSpeaks(track: TrackId, frame: number): boolean {
+    const { main } = this;
+    const keyed = main.sequencer.isKeyed(track);
+    if (!main.playing) return keyed;
+    const at = main.travelledAt(frame);
+    if (!keyed && at >= (this.left.get(track) ?? 0)) return false;
+    return !this.told.get(track)?.some((other) => Math.abs(other - at) * main.clock.framesPerBeat < NEAR);
+  }
+
+  /** The next frames of the transport that is heard, and what instruments have to know of them and of those behind. */
+  advance(frames: number): void {
+    const { main, scout, outbox } = this;
+    if (main.moves !== this.moves) this.follow();
+    if (main.playing) this.runAhead();
+    main.advance(frames);
+    this.post(scout.outlet.midi);
+    this.post(main.outlet.midi);
+    outbox.empty(main.now, this.leaving);
+  }
+
+  private follow(): void {
     const { main, scout } = this;
-    if (main.moves !== this.moves) {
-      this.moves = main.moves;
-      this.settle();
-      const goesOn = main.plays === scout.plays;
-      if (scout.playing && !goesOn) this.stop();
-      if (main.playing) {
-        this.recallClocks();
-        scout.follow(main, goesOn ? Math.max(scout.now, main.now) : main.now);
-      }
+    this.moves = main.moves;
+    this.settle();
+    if (!main.playing || main.course.plays !== scout.course.plays) this.stop();
+    if (main.playing) this.outbox.retime(main.now, scout.follow(main));
+  }
+
+  private runAhead(): void {
+    const { main, scout } = this;
+    for (const to = main.now + this.lead; scout.now < to; ) scout.advance(BLOCK);
+    for (const { track } of scout.sequencer.lines) {
+      if (main.sequencer.isKeyed(track.id)) this.left.set(track.id, scout.course.travelled);
     }
-    if (main.playing) for (const to = main.now + this.lead; scout.now < to; ) scout.advance(BLOCK);
-    else if (scout.playing) this.stop();
-    this.take();
   }
 
   private settle(): void {
@@ -70,52 +107,35 @@ export class Ahead {
     this.lead = (AHEAD_SECONDS + early / 1000) * main.rate;
   }
 
-  /** What has not left yet never will, but for the ends of what has. */
+  /** Before an end that the music has come to by itself everything is to be heard, however late it comes. */
   private stop(): void {
     const { main, scout } = this;
-    this.waiting = this.waiting.filter(({ kind }) => kind === 'noteOff');
+    this.outbox.recall(main.now < scout.reached ? -1 : main.now);
     scout.now = main.now;
     scout.stop();
+    this.told.clear();
+    this.left.clear();
+    if (this.started) this.outbox.put({ kind: 'stop', frame: main.now }, 0, this.early);
+    this.started = false;
   }
 
-  /** The tempo may be another one: clocks that have not left are counted anew. */
-  private recallClocks(): void {
-    const { length } = this.waiting;
-    this.waiting = this.waiting.filter(({ kind }) => kind !== 'clock');
-    this.scout.pulse -= length - this.waiting.length;
+  private post(events: MidiOut[]): void {
+    for (const event of events) {
+      if (event.kind === 'start') this.started = true;
+      if ('track' in event) this.outbox.put(event, this.lateness(event));
+      // The earliest track has its program before its first note.
+      else this.outbox.put(event, 0, event.kind === 'patch' ? this.lead : this.early);
+    }
+    events.length = 0;
   }
 
   /** An end is as late as its beginning was, or it might come before. */
-  private lateness(event: MidiOut): number {
-    if (!('track' in event)) return 0;
+  private lateness(event: Extract<MidiOut, { readonly track: TrackId }>): number {
     const late = this.delays.get(event.track) ?? 0;
     if (event.kind === 'noteOn') this.begun.set(event.handle, late);
     if (event.kind !== 'noteOff') return late;
     const begun = this.begun.get(event.handle) ?? late;
     this.begun.delete(event.handle);
     return begun;
-  }
-
-  private take(): void {
-    const { scout, main, waiting, leaving } = this;
-    const found = scout.outlet.midi;
-    if (found.length > 0) {
-      scout.outlet.midi = [];
-      for (const event of found) {
-        const late = this.lateness(event);
-        waiting.push(late === 0 ? event : { ...event, frame: event.frame + late });
-      }
-    }
-    if (waiting.length === 0) return;
-    const due = main.now + AHEAD_SECONDS * main.rate;
-    let kept = 0;
-    for (const event of waiting) {
-      const follows = event.kind === 'clock' || event.kind === 'start' || event.kind === 'stop';
-      // The earliest track has its program before its first note.
-      const early = event.kind === 'patch' ? this.lead : follows ? this.early : 0;
-      if (event.frame < due + early) leaving.push(event);
-      else waiting[kept++] = event;
-    }
-    waiting.length = kept;
   }
 }

@@ -82,6 +82,12 @@ export class Arpeggiator {
     return this.open.length === 0 && this.hits === 0;
   }
 
+  /** Keys are among what it plays, also when they have been let go. */
+  get keyed(): boolean {
+    for (let i = 0; i < this.open.length; i++) if (this.open[i].source !== 0) return true;
+    return false;
+  }
+
   /** The track's own switches may have been turned under held notes; a step's override keeps its own. */
   adopt(settings: ArpSettings): void {
     if (this.override !== null) return;
@@ -147,11 +153,13 @@ export class Arpeggiator {
     if (this.open.length === 0) this.clear(true);
   }
 
-  /** A new tempo moves the ends of steps' notes; keys last as long as they are held. */
-  stretch(now: number, factor: number): void {
-    for (const note of this.open) {
-      if (note.source === 0 && note.end > now) note.end = now + (note.end - now) * factor;
-    }
+  /** Another tempo moves the ends of steps' notes, and the hits left of a tick; keys last as long as they are held. */
+  retime(now: number, move: (frame: number) => number): void {
+    for (const note of this.open) if (note.source === 0 && note.end > now) note.end = move(note.end);
+    if (!this.settings.sync || this.hitAt <= now) return;
+    const after = move(this.hitAt + this.hitFrames);
+    this.hitAt = move(this.hitAt);
+    this.hitFrames = after - this.hitAt;
   }
 
   /** Plays everything before the moment `limit`. */

@@ -106,9 +106,9 @@ export const COMMANDS = {
   masterStop: (to: Transport) => to.master.stop(),
   masterPosition: (to: Transport, beats: number) => to.master.position(beats),
   masterPattern: (to: Transport, pattern: PatternId) => to.master.pick(pattern),
-  /** The tempo of the sixteenth that came so many ms ago, and how many there have been since the master's start. */
-  masterClock: (to: Transport, bpm: number, lateMs: number, heard?: number, count?: number) =>
-    to.master.pulse(bpm, to.master.since(lateMs, heard), count),
+  /** The tempo of the pulse that came so many ms ago, and where the master was by then, in sixteenths since its start. */
+  masterClock: (to: Transport, bpm: number, lateMs: number, sixteenths: number, heard?: number) =>
+    to.master.pulse(bpm, to.master.since(lateMs, heard), sixteenths),
   /** What outside instruments need: milliseconds that they come later, and how it is with clock and controllers. */
   setMidiOut: (to: Transport, settings: MidiOutSettings) => {
     to.midiOut = settings;

@@ -2,6 +2,7 @@
 
 import { idToWire, type KitId } from '../../../vocabulary/index';
 import { EVENT } from '../events';
+import type { Course } from './course';
 import type { Sink } from './notes';
 
 /** Old kits that may ring beside the one that plays. */
@@ -9,22 +10,21 @@ const RINGING = 2;
 const FADE_SECONDS = 0.05;
 
 export class Decks {
-  /** The newest comes first. */
-  kits: readonly KitId[] = [];
   /** Changes between 0 and 1 with every kit that follows another one. */
   number = 0;
 
   constructor(
     private readonly sink: Sink,
     private readonly rate: number,
+    private readonly course: Course,
   ) {}
 
   /** New notes go to this kit now. Answers the one that they went to before, if any. */
   take(kit: KitId, frame: number): KitId | undefined {
-    const [before] = this.kits;
-    const kits = [kit, ...this.kits.filter((one) => one !== kit)];
+    const [before] = this.course.kits;
+    const kits = [kit, ...this.course.kits.filter((one) => one !== kit)];
     if (kits.length > RINGING + 1) this.fadeOut(idToWire(kits.pop() as KitId), frame);
-    this.kits = kits;
+    this.course.kits = kits;
     return before;
   }
 

@@ -160,9 +160,11 @@ describe('the arpeggiator', () => {
     const tracks = { pad1: { cells: cells(16, { 1: step([note(60, { length: 8 })]) }) } };
     const kits = { kit1: { pad1: { padType: 'poly', arpEnabled: true, arpRate: 0 } } };
     const listener = new Listener(project({ kits, patterns: [{ bpm, tracks }] }));
+    const begun = 128_384;
+    listener.run(begun);
     listener.transport.play(false);
     const cell = (RATE * 15) / bpm;
-    const played = listener.run(16 * 16 * cell - 64).map(([frame]) => Math.round(frame / cell) % 16);
+    const played = listener.run(begun + 16 * 16 * cell - 64).map(([frame]) => Math.round((frame - begun) / cell) % 16);
     expect(played).toEqual(Array.from({ length: 16 }, () => [4, 8]).flat());
   });
 

@@ -71,7 +71,17 @@ export class LiveNotes {
     const until = press.until < 0 ? Number.POSITIVE_INFINITY : Math.max(press.until, frame + SHORTEST);
     if (arp) arp.add(handle, key, press.velocity, frame, until, settings, press.override);
     else
-      this.outlet.start(track, frame, handle, pitch, press.velocity, flags, press.from, press.override, !press.known);
+      this.outlet.start(
+        track,
+        frame,
+        handle,
+        pitch,
+        press.velocity,
+        flags,
+        press.from,
+        press.override,
+        press.known ? 'never' : 'atOnce',
+      );
     if (press.until >= 0) {
       if (!arp) this.outlet.end(track, until, handle, pitch);
       return;
@@ -91,12 +101,6 @@ export class LiveNotes {
   /** A key of another instrument has been let go. The latch is the ribbon's: nobody could end such a note there. */
   liftOutside(track: TrackId, played: number, frame: number): void {
     this.endWhere(frame, (note) => note.track.id === track && note.played === played && !note.latched);
-  }
-
-  /** Whether keys feed the arpeggiator of that track. */
-  arpeggiates(track: TrackId): boolean {
-    for (const note of this.notes) if (note.arp !== null && note.track.id === track) return true;
-    return false;
   }
 
   isLatched(track: TrackId, played: number): boolean {

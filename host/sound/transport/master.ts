@@ -4,22 +4,19 @@ import type { PatternId, Project } from '../../../vocabulary/index';
 import { patternOf, rowStart } from './song';
 import type { Transport } from './transport';
 
-/** The most by which a tempo leaves the master's to find its beat. */
-const PULL = 0.04;
+/** The share of a delay that is made up for within a sixteenth, and how slow the music gets at most where it is ahead. */
+const PULL = 0.75;
+const SLOWEST = 0.1;
 /** The most of its beginning that a start makes up for at once, in seconds. */
 const LATEST = 0.25;
-/** So many sixteenths off, the clock has paused while the music went on: then the nearest one will do. */
-const ASTRAY = 2;
+/** More sixteenths off, the clock has paused while the music went on, or the other way round: then the nearest will do. */
+const ASTRAY = 4;
 
 export class Master {
-  /** 0 while no clock is followed. */
-  tempo = 0;
   /** Beats into the row or pattern from which a Continue goes on. */
   kept = 0;
-  /** Beats into the row or pattern at which it has started the run; null when it has not. */
-  begun: number | null = null;
-  /** A song position that waits for the end of the pass. */
-  located: { readonly beats: number; readonly into: number } | null = null;
+  /** Sixteenths from the master's place to that of the run; null for one that it has not started and not yet met. */
+  apart: number | null = null;
   /** Picked while the document's current pattern was `seen`: the view may not have followed yet. */
   private picked: { readonly pattern: PatternId; readonly seen: PatternId } | null = null;
 
@@ -35,15 +32,21 @@ export class Master {
     return since + recorder.deviceLatency;
   }
 
-  /** From the top, as the last Play was. The first pulse came `late` frames ago, and what follows it is on time. */
+  /**
+   * From the top, as the last Play was, or anew with what plays already. The first pulse came `late` frames ago, and what
+   * follows it is on time.
+   */
   start(song: boolean, late = 0): void {
     const { transport } = this;
-    if (!transport.playing) transport.pointer = null;
-    transport.play(song, 0, true, this.held(late));
+    const { place, cue } = transport.course;
+    const pattern = place && (patternOf(transport.project, cue) ?? place.pattern);
+    if (place) transport.halt(transport.now, true);
+    transport.pointer = null;
+    transport.play(place ? place.row !== null : song, { into: 0, late: this.held(late), pattern });
   }
 
   continue(song: boolean, late = 0): void {
-    this.transport.play(song, this.kept, true, this.held(late));
+    this.transport.play(song, { into: this.kept, late: this.held(late) });
   }
 
   private held(late: number): number {
@@ -68,8 +71,8 @@ export class Master {
     while (at > 0 && rowStart(project!, at).beats > beats) at--;
     const into = at < 0 ? beats : beats - rowStart(project!, at).beats;
     if (place) {
-      this.located = { beats, into };
-      if (place.row) transport.queued = rows[at]?.id ?? null;
+      transport.course.located = { beats, into };
+      if (place.row) transport.course.queued = rows[at]?.id ?? null;
     } else {
       transport.pointer = rows[at]?.id ?? null;
       this.kept = into;
@@ -91,23 +94,20 @@ export class Master {
   }
 
   /**
-   * On every sixteenth, `late` frames ago. What is heard shall be there then; 0 lets the clock go. `count`: sixteenths since
-   * the master's start. After a break in the sound the nearest one may be another.
+   * The master was at that sixteenth `late` frames ago, and goes at that tempo; 0 lets its clock go. What is heard shall be
+   * there too, within a beat.
    */
-  pulse(bpm: number, late: number, count?: number): void {
-    const { transport, begun } = this;
-    const { place, now, starting } = transport;
+  pulse(bpm: number, late: number, sixteenth: number): void {
+    const { transport } = this;
+    const { now, course, clock } = transport;
     let tempo = bpm;
-    if (place && bpm > 0 && !starting) {
-      const sixteenths = transport.travelledAt(now - late) * 4;
-      const nearest = sixteenths - Math.round(sixteenths);
-      const counted = begun === null || count === undefined ? nearest : sixteenths - begun * 4 - count;
-      const ahead = Math.abs(counted) < ASTRAY ? counted : nearest;
-      // Made up for within a beat, but never so fast that it is heard as a change of tempo.
-      tempo *= 1 - Math.min(PULL, Math.max(-PULL, ahead / 4));
+    if (course.place && bpm > 0 && !course.starting) {
+      const apart = (transport.travelledAt(now) - late / clock.framesFor(bpm)) * 4 - sixteenth;
+      if (this.apart === null || Math.abs(apart - this.apart) > ASTRAY) this.apart = Math.round(apart);
+      tempo *= Math.max(SLOWEST, 1 - (apart - this.apart) * PULL);
     }
-    if (Math.abs(tempo - this.tempo) < 0.005) return;
-    this.tempo = tempo;
-    this.transport.retime();
+    if (Math.abs(tempo - course.tempo) < 0.005) return;
+    course.tempo = tempo;
+    transport.retime();
   }
 }

@@ -48,6 +48,9 @@ export type MidiOut =
   /** `clock` comes 24 times a quarter note. */
   | { readonly kind: 'start' | 'stop' | 'panic' | 'clock'; readonly frame: number };
 
+/** How a note reaches its device: on its frame, at once because a hand plays it, or not from here. */
+export type Leaving = 'inTime' | 'atOnce' | 'never';
+
 /** The track as far as a note needs it. */
 export interface NoteTrack {
   readonly id: TrackId;
@@ -61,6 +64,8 @@ export interface NoteTrack {
  */
 export class Outlet {
   midi: MidiOut[] = [];
+  /** What waits for no frame that has yet to be heard. */
+  atOnce: MidiOut[] = [];
   /** Lists the notes of all tracks, as if each had a device. */
   all = false;
   /** Beat behind a frame, for what leaves as MIDI. */
@@ -68,8 +73,8 @@ export class Outlet {
   /** A transport that runs ahead counts its handles down: both speak to the same instruments. */
   way: 1 | -1 = 1;
   private handles = 0;
-  /** Notes that a device holds. */
-  private readonly held = new Set<number>();
+  /** Notes that a device holds, and how they came there. */
+  private readonly held = new Map<number, Leaving>();
   /** MIDI tracks with the notes open on them, and the frame of the last end. */
   readonly played = new Map<TrackId, { open: number; end: number }>();
 
@@ -81,8 +86,8 @@ export class Outlet {
   }
 
   /**
-   * Starts a note; whoever holds its handle ends it. `from` names the note to glide from, -1 the nearest. One that does
-   * not leave is only for the modulators: its device has it from elsewhere.
+   * Starts a note; whoever holds its handle ends it. `from` names the note to glide from, -1 the nearest. One that never
+   * leaves is only for the modulators: its device has it from elsewhere.
    */
   start(
     track: NoteTrack,
@@ -93,13 +98,13 @@ export class Outlet {
     flags: number,
     from: number,
     override: Attachment,
-    leaves = true,
+    leaving: Leaving = 'inTime',
   ): void {
     if (track.machine === 'midi') this.count(track.id, frame, 1);
-    if (this.all || (track.machine === 'midi' && leaves)) {
-      this.held.add(handle);
+    if (this.all || (track.machine === 'midi' && leaving !== 'never')) {
+      this.held.set(handle, leaving);
       const glide = (flags & NOTE_FLAG.glide) !== 0;
-      this.midi.push({
+      this.listOf(leaving).push({
         kind: 'noteOn',
         frame,
         beat: this.beatAt(frame),
@@ -115,10 +120,17 @@ export class Outlet {
 
   end(track: NoteTrack, frame: number, handle: number, pitch: number): void {
     if (track.machine === 'midi') this.count(track.id, frame, -1);
-    if (this.held.delete(handle)) {
-      this.midi.push({ kind: 'noteOff', frame, beat: this.beatAt(frame), track: track.id, handle, note: pitch });
+    const leaving = this.held.get(handle);
+    if (leaving) {
+      this.held.delete(handle);
+      const beat = this.beatAt(frame);
+      this.listOf(leaving).push({ kind: 'noteOff', frame, beat, track: track.id, handle, note: pitch });
     }
     this.sink.post(frame, EVENT.noteOff, track.number, handle);
+  }
+
+  private listOf(leaving: Leaving): MidiOut[] {
+    return leaving === 'atOnce' ? this.atOnce : this.midi;
   }
 
   private count(track: TrackId, frame: number, more: number): void {
@@ -139,7 +151,7 @@ const MORE_STARTS = 16;
 
 export class Notes {
   /** Whether the notes of a MIDI track go to its device from here. */
-  leaves: (track: TrackId) => boolean = () => true;
+  leaves: (track: TrackId, frame: number) => boolean = () => true;
   private count = 0;
   private readonly tracks: NoteTrack[] = new Array(ROOM);
   private readonly pitches = new Int32Array(ROOM);
@@ -222,7 +234,7 @@ export class Notes {
     const handle = args[at];
     if (handle === 0) return;
     const track = this.waitingTracks[i];
-    const leaves = this.leaves(track.id);
+    const leaving = this.leaves(track.id, this.waitingFrames[i]) ? 'inTime' : 'never';
     args[at] = 0;
     this.outlet.start(
       track,
@@ -233,7 +245,7 @@ export class Notes {
       args[at + 3],
       -1,
       overrides[i],
-      leaves,
+      leaving,
     );
     overrides[i] = null;
   }
@@ -257,10 +269,11 @@ export class Notes {
     }
   }
 
-  /** A new tempo moves the ends that lie ahead. */
-  stretch(now: number, factor: number): void {
+  /** Another tempo moves what lies behind the moment `now`. */
+  retime(now: number, move: (frame: number) => number): void {
     for (let i = 0; i < this.count; i++) {
-      if (this.ends[i] > now) this.ends[i] = now + (this.ends[i] - now) * factor;
+      if (this.starts[i] > now) this.starts[i] = frameOf(move(this.starts[i]));
+      if (this.ends[i] > now) this.ends[i] = move(this.ends[i]);
     }
   }
 }

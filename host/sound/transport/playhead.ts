@@ -5,8 +5,8 @@ import { placeOfRow, rowStart, rowTempo } from './song';
 import type { Transport } from './transport';
 
 export function trailOf(transport: Transport): PlayheadTrail {
-  const { project, place, clock, now, queued, cue } = transport;
-  const { located } = transport.master;
+  const { project, clock, now } = transport;
+  const { place, queued, cue, located } = transport.course;
   const first = project?.song[0]?.id ?? null;
   const pointer = place?.row?.id ?? transport.pointer ?? first;
   const songPlace = place?.row ? place.rowPlace : Math.max(0, placeOfRow(project, pointer));
@@ -39,7 +39,8 @@ export function trailOf(transport: Transport): PlayheadTrail {
 
 /** The cell under the playhead of every track, then the trail. */
 export function playheadOf(transport: Transport): number[] {
-  const { place, starting, sequencer, clock, now, project, viewed } = transport;
+  const { sequencer, clock, now, project, viewed } = transport;
+  const { place, starting } = transport.course;
   const band: [TrackId, number][] = place
     ? sequencer.lines.map((line) => [
         line.track.id,

@@ -1,7 +1,7 @@
 // Runs ahead of the transport that is heard, with the tracks of outside instruments only, and writes down what they will have
 // to be told: notes, patches, start and stop, and the clock that they follow.
 
-import { edgeOf, frameOf } from './clock';
+import { frameOf } from './clock';
 import type { MidiOut, Sink } from './notes';
 import { Transport } from './transport';
 
@@ -16,6 +16,7 @@ export class Scout extends Transport {
    * good. So a change of tempo or place moves when it comes, and never which it is.
    */
   pulse = 0;
+  private passing = false;
 
   constructor(rate: number, value: Sink['value']) {
     super(rate, { post() {}, value }, 0);
@@ -23,74 +24,80 @@ export class Scout extends Transport {
     this.outlet.way = -1;
   }
 
+  /** The moment up to which it has told everything. */
+  get reached(): number {
+    return this.clock.frameAt(this.course.span.from);
+  }
+
   /**
-   * Takes the place that the other transport will have reached at the frame `to`, if nothing happens until then. What was
-   * said for that time stands: only its ends, its clocks, and what nobody could know before, are said anew.
+   * Goes on as the other transport does now, from where its own instruments have come: what they were told stands, but for
+   * its ends. Answers where what lies behind the other's frame belongs from now on.
    */
-  follow(other: Transport, to: number): void {
-    const kit = this.place?.pattern.kitId;
-    const played = this.place !== null;
-    const { outlet, clock, span } = this;
+  follow(other: Transport): (frame: number) => number {
+    const { course, clock, outlet } = this;
+    const { framesPerBeat } = clock;
+    const { travelled: told } = course;
+    const [kit] = course.kits;
+    const goesOn = !course.starting && course.plays === other.course.plays;
+    const { reached } = this;
     this.project = other.project;
-    this.cue = other.cue;
-    this.queued = other.queued;
-    this.pointer = other.pointer;
-    this.master.tempo = other.master.tempo;
-    this.master.located = other.master.located;
-    this.starting = other.starting;
-    this.entries.clear();
-    for (const [entry, count] of other.entries) this.entries.set(entry, count);
-    this.sequencer.follow(other.sequencer);
-    clock.copy(other.clock);
-    this.place = other.place?.copy() ?? null;
-    Object.assign(span, other.span);
-    this.behind = other.behind;
-    this.decks.kits = other.decks.kits;
+    course.take(other.course);
     this.now = other.now;
-    if (this.plays !== other.plays) this.pulse = Math.ceil(this.travelled * PULSES - 1e-6);
-    this.plays = other.plays;
-    if (!this.place) return;
+    if (!goesOn) this.pulse = Math.ceil(course.travelled * PULSES - 1e-6);
 
     const said = outlet.midi;
     outlet.midi = [];
     this.load(this.now);
-    if (to > other.now) {
-      const edge = edgeOf(to);
-      if (clock.frameAt(this.place.from) < edge) this.starting = false;
-      while (this.place && clock.frameAt(this.place.end) < edge) {
-        const { end } = this.place;
-        this.pass(end);
-        this.moveOn(clock.frameAt(end));
-      }
-      if (this.place) this.pass(clock.beatAt(edge));
-      this.now = to;
+    const left = goesOn ? this.passTo(told) : 0;
+    outlet.midi = [...said, ...outlet.midi.filter(({ kind }) => kind === 'noteOff')];
+    if (!goesOn) return (frame) => frame;
+    const moment = clock.frameAt(course.span.from + left);
+    const pace = clock.framesPerBeat / framesPerBeat;
+    const move = (frame: number) => Math.max(other.now, moment + (frame - reached) * pace);
+    this.sequencer.retime(other.now, move);
+    this.now = Math.max(other.now, Math.ceil(moment));
+    const [next] = course.kits;
+    if (next !== kit) this.depart({ kind: 'patch', frame: this.now, kit: next });
+    return move;
+  }
+
+  /** Up to so many quarter notes of the run, without a note. Answers how many are left where the music has ended before. */
+  private passTo(travelled: number): number {
+    const { course, clock } = this;
+    const { span } = course;
+    let left = travelled - course.travelled;
+    course.starting = false;
+    this.passing = true;
+    while (this.place && left >= this.place.end - span.from) {
+      const { end } = this.place;
+      left -= end - span.from;
+      span.from = end;
+      this.moveOn(clock.frameAt(end));
     }
-    const stand = outlet.midi.filter(({ kind }) => kind === 'noteOff' || kind === 'clock');
-    outlet.midi = [...said, ...stand];
-    const next = this.place?.pattern.kitId;
-    if (played && next && next !== kit) this.depart({ kind: 'patch', frame: to, kit: next });
-    if (played && !next) this.depart({ kind: 'stop', frame: to });
+    this.passing = false;
+    if (!this.place || left <= 0) return left;
+    span.from += left;
+    span.leap = false;
+    return 0;
   }
 
-  /** Up to the beat without a note: they have been told. */
-  private pass(beat: number): void {
-    if (beat <= this.span.from) return;
-    this.pulses(beat);
-    this.span.from = beat;
-    this.span.leap = false;
+  /** What it plays has been moved already when it comes by such a place again. */
+  protected override stretch(moment: number, bpm: number): void {
+    if (!this.passing) super.stretch(moment, bpm);
   }
 
+  /** An end that it has come to may be called off. */
   protected override depart(event: MidiOut): void {
-    this.outlet.midi.push(event);
+    if (event.kind !== 'stop') this.outlet.midi.push(event);
   }
 
   protected override playTo(beat: number): void {
-    if (beat > this.span.from) this.pulses(beat);
+    if (beat > this.course.span.from) this.pulses(beat);
     super.playTo(beat);
   }
 
   private pulses(beat: number): void {
-    const past = this.travelled - this.span.from;
+    const past = this.course.travelled - this.course.span.from;
     for (; this.pulse < (beat + past) * PULSES - 1e-6; this.pulse++) {
       const frame = frameOf(this.clock.frameAt(this.pulse / PULSES - past));
       if (this.pulsing) this.depart({ kind: 'clock', frame });

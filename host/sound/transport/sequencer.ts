@@ -15,7 +15,7 @@ import {
 import { NOTE_FLAG } from '../events';
 import { hash32 } from '../maths';
 import { Arpeggiator } from './arpeggiator';
-import type { Clock } from './clock';
+import type { Course, Span } from './course';
 import { cellPlace } from './grid';
 import type { Notes, Sink } from './notes';
 import { type Hit, type Odds, type Score, scoreOf } from './score';
@@ -36,48 +36,24 @@ export interface Line {
   readonly loopsBefore: number;
 }
 
-/** A note that was recorded into the loop now playing: it was heard from the key, so the cell keeps quiet once. */
-interface Heard {
-  readonly track: number;
-  readonly loop: number;
-  readonly cell: number;
-  readonly position: number;
-  readonly note: number;
-}
-
-/** A stretch of the pattern's time to play, in beats since it was entered. */
-export interface Span {
-  from: number;
-  to: number;
-  /** The place has jumped to `from`: notes that lie before their cell sound there. */
-  leap: boolean;
-  /** Where the pass ends. */
-  end: number;
-}
-
 export class Sequencer {
   lines: readonly Line[] = [];
-  seed = 0;
-  /** How often this pattern, or this row, has been entered in this run. */
-  entered = 0;
   /** Whether the pattern runs on past the end of the pass; notes that lie before their cell ask. */
   runsOn: () => boolean = () => true;
   /** A track that is heard whatever mutes and solos say, in a render of it alone. */
   alone: TrackId | null = null;
   /** Plays the tracks of outside instruments and no others. */
   outward = false;
-  private heard: Heard[] = [];
   private readonly arps = new Map<number, Arpeggiator>();
   /** Arpeggiators of tracks that the playing pattern does not have. */
   private loose: Arpeggiator[] = [];
-  private readonly loopsOf = new Map<string, number>();
   private paced: { readonly kit: KitBranch | undefined; readonly pattern: PatternHead; readonly bpm: number } | null =
     null;
 
   constructor(
     private readonly notes: Notes,
     private readonly sink: Sink,
-    private readonly clock: Clock,
+    private readonly course: Course,
     private readonly rate: number,
   ) {}
 
@@ -97,7 +73,7 @@ export class Sequencer {
         score: scoreOf(project.cells[pattern.id]?.[pad.id] ?? TRACK_ABSENT.pattern.steps, timing),
         lens: track.lensed ? lens : PLAIN_LENS,
         audible: pad.id === this.alone || (!track.muted && (!solo || track.soloed) && !row?.disabled?.includes(pad.id)),
-        loopsBefore: row ? 0 : (this.loopsOf.get(`${pattern.id} ${pad.id}`) ?? 0),
+        loopsBefore: row ? 0 : (this.course.loops.get(`${pattern.id} ${pad.id}`) ?? 0),
       };
     });
     const numbers = new Set(this.lines.map(({ track }) => track.number));
@@ -139,6 +115,11 @@ export class Sequencer {
     this.loose = [...this.arps].filter(([number]) => !numbers.includes(number)).map(([, arp]) => arp);
   }
 
+  /** Whether keys are among what the arpeggiator of a track plays. */
+  isKeyed(track: TrackId): boolean {
+    return this.arps.get(idToWire(track))?.keyed ?? false;
+  }
+
   /** Ends what arpeggiators play for steps, or with `all` for keys too. */
   clearArps(all: boolean): void {
     for (const arp of this.arps.values()) arp.clear(all);
@@ -155,14 +136,14 @@ export class Sequencer {
     const { kit, pattern, bpm } = this.paced;
     const track = kit?.order.find((id) => idToWire(id) === number);
     const { beats, steps } = (track && pattern.tracks[track]) || TRACK_ABSENT;
-    arp.cellFrames = (this.clock.framesFor(bpm) * beats) / steps;
+    arp.cellFrames = (this.course.clock.framesFor(bpm) * beats) / steps;
     if (kit && track) arp.adopt(trackPlay(kit.pads[track]).arp);
   }
 
-  /** A new tempo moves all ends that lie ahead. */
-  stretch(now: number, factor: number): void {
-    this.notes.stretch(now, factor);
-    for (const arp of this.arps.values()) arp.stretch(now, factor);
+  /** Another tempo moves what lies behind the moment `now`. */
+  retime(now: number, move: (frame: number) => number): void {
+    this.notes.retime(now, move);
+    for (const arp of this.arps.values()) arp.retime(now, move);
   }
 
   /** Plays arpeggiators that are on no grid, up to the moment `limit`. */
@@ -175,37 +156,31 @@ export class Sequencer {
 
   /** Remembers how many loops each track has begun, for the conditions of the next visit. */
   leave(pattern: PatternHead | null, beats: number): void {
-    this.heard = [];
+    this.course.heard = [];
     if (!pattern) return;
     for (const { track, score, loopsBefore } of this.lines) {
-      this.loopsOf.set(`${pattern.id} ${track.id}`, loopsBefore + Math.max(1, Math.ceil(beats / score.beats - 1e-9)));
+      this.course.loops.set(
+        `${pattern.id} ${track.id}`,
+        loopsBefore + Math.max(1, Math.ceil(beats / score.beats - 1e-9)),
+      );
     }
   }
 
-  /** Goes on from what another one remembers of this run. */
-  follow(other: Sequencer): void {
-    this.seed = other.seed;
-    this.entered = other.entered;
-    this.heard = [...other.heard];
-    this.loopsOf.clear();
-    for (const [track, loops] of other.loopsOf) this.loopsOf.set(track, loops);
-  }
-
   restart(seed: number): void {
-    this.seed = seed;
-    this.loopsOf.clear();
-    this.heard = [];
+    this.course.seed = seed;
+    this.course.loops.clear();
+    this.course.heard = [];
   }
 
   play(span: Span): void {
-    const frame = this.clock.frameAt(span.from);
+    const frame = this.course.clock.frameAt(span.from);
     for (let i = 0; i < this.lines.length; i++) {
       const line = this.lines[i];
       const arp = this.arps.get(line.track.number);
-      arp?.follow(this.clock, line.score, frame, span.leap);
+      arp?.follow(this.course.clock, line.score, frame, span.leap);
       if (line.audible && line.score.hits.length > 0) this.playLine(line, span);
       // Created by a hit just now, perhaps.
-      const limit = this.clock.frameAt(span.to);
+      const limit = this.course.clock.frameAt(span.to);
       this.arps.get(line.track.number)?.run(span.to === span.end ? limit - 0.01 : limit);
     }
   }
@@ -238,14 +213,14 @@ export class Sequencer {
 
   private strike(line: Line, hit: Hit, time: number): void {
     const { lens } = line;
-    const { framesPerBeat } = this.clock;
-    const start = this.clock.frameAt(time);
+    const { framesPerBeat } = this.course.clock;
+    const start = this.course.clock.frameAt(time);
     const track = stepPlay(line.pad, hit.override);
     if (track.arp.enabled) {
       // The arpeggiator plays the whole note: it has no use for its retriggers.
       if (hit.nth > 0) return;
       const arp = this.arpFor(line.pad, lens);
-      arp.follow(this.clock, line.score, start, false);
+      arp.follow(this.course.clock, line.score, start, false);
       arp.run(start - 0.25);
       arp.add(0, hit.note, hit.velocity, start, start + hit.wholeBeats * framesPerBeat, track.arp, hit.override);
       return;
@@ -258,14 +233,14 @@ export class Sequencer {
 
   private turnsUp(hit: Hit, line: Line, loop: number): boolean {
     if (!hit.entryOdds && !hit.noteOdds) return true;
-    const run = hash32(this.seed, this.entered, loop, line.track.number);
+    const run = hash32(this.course.seed, this.course.entered, loop, line.track.number);
     const count = loop + line.loopsBefore;
     return holds(hit.entryOdds, count, run, hit.cell, 0) && holds(hit.noteOdds, count, run, hit.cell, hit.id);
   }
 
   private wasHeard(hit: Hit, line: Line, loop: number): boolean {
-    for (let i = 0; i < this.heard.length; i++) {
-      const { track, cell, note, position, loop: in_ } = this.heard[i];
+    for (let i = 0; i < this.course.heard.length; i++) {
+      const { track, cell, note, position, loop: in_ } = this.course.heard[i];
       if (track === line.track.number && in_ === loop && cell === hit.cell && note === hit.note) {
         if (Math.abs(position - hit.position) < 1e-3) return true;
       }
@@ -276,8 +251,8 @@ export class Sequencer {
   /** A note that a key has just played into the loop `loop` of its track. */
   keepQuiet(line: Line, loop: number, cell: number, position: number, note: number): void {
     const { number: track } = line.track;
-    this.heard = this.heard.filter((one) => one.track !== track || one.loop >= loop - 1);
-    this.heard.push({ track, loop, cell, position, note });
+    const lately = this.course.heard.filter((one) => one.track !== track || one.loop >= loop - 1);
+    this.course.heard = [...lately, { track, loop, cell, position, note }];
   }
 
   /** The raw cell under the playhead. */
@@ -291,7 +266,7 @@ export class Sequencer {
     const track = trackPlay(pad);
     let arp = this.arps.get(track.number);
     if (!arp) {
-      arp = new Arpeggiator(track, this.notes, track.arp, lens, this.rate, () => this.seed);
+      arp = new Arpeggiator(track, this.notes, track.arp, lens, this.rate, () => this.course.seed);
       arp.read = (name, stored, frame) => this.arpValue(track.number, name, stored, frame);
       this.arps.set(track.number, arp);
       this.setPace(track.number, arp);

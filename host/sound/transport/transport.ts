@@ -14,7 +14,8 @@ import {
 } from '../../../vocabulary/index';
 import { EVENT, type EventKind } from '../events';
 import { hash32 } from '../maths';
-import { Clock, edgeOf, frameOf } from './clock';
+import { type Clock, edgeOf, frameOf } from './clock';
+import { Course } from './course';
 import { Decks } from './decks';
 import { Hands } from './hands';
 import { Master } from './master';
@@ -23,7 +24,7 @@ import { MIDI_OUT_SETTINGS, type MidiOutSettings } from './midi_out';
 import { type MidiOut, Notes, Outlet, type Sink } from './notes';
 import { Place } from './place';
 import { Recorder } from './recorder';
-import { Sequencer, type Span } from './sequencer';
+import { Sequencer } from './sequencer';
 import {
   afterPattern,
   afterRow,
@@ -58,6 +59,16 @@ export interface Turn {
   readonly pattern: PatternId;
 }
 
+/** How another machine has the music begin: nobody counts in. */
+export interface Led {
+  /** Beats of it that are over already. */
+  readonly into: number;
+  /** Frames since it gave the start. */
+  readonly late: number;
+  /** In place of the one on screen. */
+  readonly pattern?: PatternHead | null;
+}
+
 export class Transport {
   readonly clock: Clock;
   readonly outlet: Outlet;
@@ -80,27 +91,14 @@ export class Transport {
   moves = 0;
 
   // Shared with the rooms beside this one: what follows a master, what runs ahead, and what the page is told.
-  place: Place | null = null;
-  /** Has a place, and has not reached its first beat. */
-  starting = false;
+  readonly course: Course;
   /** A block has rendered since the start: only then does the run count as playing. */
   confirmed = false;
   /** The row from which a song will play. */
   pointer: RowId | null = null;
-  /** The pattern, or the row of a running song, that was asked for next. */
-  cue: PatternId | null = null;
-  queued: RowId | null = null;
   readonly decks: Decks;
-  /** What was played last: the next block goes on where it ends. */
-  readonly span: Span = { from: 0, to: 0, leap: true, end: 0 };
-  /** How often each row and pattern has been entered in this run. */
-  readonly entries = new Map<string, number>();
-  /** Runs begun so far. */
-  plays = 0;
   /** The jump that lies just ahead, if any. */
   turn: Turn | null = null;
-  /** Quarter notes of this run in the patterns and rows that it has left. */
-  behind = 0;
   midiOut: MidiOutSettings = MIDI_OUT_SETTINGS;
 
   private lens: Lens = pitchLens(0, 'chromatic', 0);
@@ -115,12 +113,13 @@ export class Transport {
     private readonly sink: Sink,
     private readonly seed: number,
   ) {
-    this.clock = new Clock(rate);
-    this.decks = new Decks(sink, rate);
+    this.course = new Course(rate);
+    this.clock = this.course.clock;
+    this.decks = new Decks(sink, rate, this.course);
     this.outlet = new Outlet(sink);
     this.outlet.beatAt = (frame) => (this.place ? this.place.played + this.clock.beatAt(frame) - this.place.from : 0);
     this.notes = new Notes(this.outlet);
-    this.sequencer = new Sequencer(this.notes, sink, this.clock, rate);
+    this.sequencer = new Sequencer(this.notes, sink, this.course, rate);
     this.recorder = new Recorder(sink, this.clock, this.sequencer, rate, () =>
       this.runsOn() ? Number.POSITIVE_INFINITY : this.place!.end,
     );
@@ -128,6 +127,11 @@ export class Transport {
     this.metronome = new Metronome(rate);
     this.hands = new Hands(this);
     this.master = new Master(this);
+  }
+
+  /** Null while nothing plays. */
+  get place(): Place | null {
+    return this.course.place;
   }
 
   get playing(): boolean {
@@ -140,16 +144,12 @@ export class Transport {
 
   /** Beats since the playing pattern was entered; 0 while nothing plays. */
   get beat(): number {
-    return this.place && !this.starting ? Math.max(this.place.from, this.clock.beatAt(this.now)) : 0;
+    return this.place && !this.course.starting ? Math.max(this.place.from, this.clock.beatAt(this.now)) : 0;
   }
 
-  /** Quarter notes played since the start, whatever has led from one to the next. */
-  get travelled(): number {
-    return this.place ? this.behind + this.place.played + this.span.from - this.place.from : 0;
-  }
-
+  /** Quarter notes since the start at a frame, as far as the tempo holds. */
   travelledAt(frame: number): number {
-    return this.travelled + this.clock.beatAt(frame) - this.span.from;
+    return this.course.travelled + this.clock.beatAt(frame) - this.course.span.from;
   }
 
   get viewed(): PatternHead | null {
@@ -174,8 +174,8 @@ export class Transport {
     this.moves++;
     this.metronome.tuning = project.info.baseTuning;
     if (placeOfRow(project, this.pointer) < 0) this.pointer = null;
-    if (placeOfRow(project, this.queued) < 0) this.queued = null;
-    if (!patternOf(project, this.cue)) this.cue = null;
+    if (placeOfRow(project, this.course.queued) < 0) this.course.queued = null;
+    if (!patternOf(project, this.course.cue)) this.course.cue = null;
     this.hands.staged(project);
     this.sequencer.drop((track) => this.hands.kitOf(track) === null, this.now);
     if (this.place) this.restage(project, this.place, before);
@@ -189,7 +189,7 @@ export class Transport {
     this.recorder.forget();
     this.sink.post(this.now, EVENT.releaseAll, 0, Math.floor(0.005 * this.rate));
     this.pointer = null;
-    this.decks.kits = [];
+    this.course.kits = [];
   }
 
   /** An edit is heard from the next block on, without a break. */
@@ -209,7 +209,7 @@ export class Transport {
     }
     const { pattern: old } = place;
     place.pattern = pattern;
-    if (pattern.patternBeats !== old.patternBeats) place.resize(this.span.from);
+    if (pattern.patternBeats !== old.patternBeats) place.resize(this.course.span.from);
     this.takeKit(pattern.kitId, this.now);
     this.load(this.now);
     const lanes = project.lanes[pattern.id];
@@ -218,17 +218,23 @@ export class Transport {
   }
 
   private tempoOf(place: Place): number {
-    return this.master.tempo || place.bpm;
+    return this.course.tempo || place.bpm;
   }
 
   /** Whether the tempo has changed. */
   private keepTempo(place: Place): boolean {
     const bpm = this.tempoOf(place);
     if (bpm === this.clock.bpm) return false;
-    this.sequencer.stretch(this.now, this.clock.bpm / bpm);
+    this.stretch(this.now, bpm);
     this.clock.start(this.now, this.clock.beatAt(this.now), bpm);
     this.pace();
     return true;
+  }
+
+  /** At another tempo all that lies ahead of the moment is as many beats away as before. */
+  protected stretch(moment: number, bpm: number): void {
+    const factor = this.clock.bpm / bpm;
+    this.sequencer.retime(moment, (frame) => moment + (frame - moment) * factor);
   }
 
   /** The tempo of what plays may be another one. */
@@ -248,11 +254,11 @@ export class Transport {
   private tell(frame: number): void {
     const place = this.place;
     this.turn = null;
-    if (!place || this.starting) return;
+    if (!place || this.course.starting) return;
     const beat = Math.max(place.from, this.clock.beatAt(frame));
     const kit = idToWire(place.pattern.kitId);
     const lanes = this.project?.lanes[place.pattern.id] ?? null;
-    this.sink.post(frame, EVENT.position, kit, beat, this.clock.bpm, 1, this.span.leap ? 1 : 0, 0, lanes);
+    this.sink.post(frame, EVENT.position, kit, beat, this.clock.bpm, 1, this.course.span.leap ? 1 : 0, 0, lanes);
   }
 
   /** Arpeggiators that no pattern plays keep the tempo of the music, or while it rests that of the pattern on screen. */
@@ -279,7 +285,7 @@ export class Transport {
 
   /** The kits to keep ready: the one that plays, the one on screen, and the one that comes next. */
   kits(): KitId[] {
-    const kits = [this.place?.pattern.kitId, this.viewed?.kitId, ...this.decks.kits];
+    const kits = [this.place?.pattern.kitId, this.viewed?.kitId, ...this.course.kits];
     const next = this.place ? this.follower() : null;
     if (next?.kind === 'pattern') kits.push(patternOf(this.project, next.pattern)?.kitId);
     if (next?.kind === 'row') kits.push(patternOf(this.project, next.row.pattern)?.kitId);
@@ -293,7 +299,7 @@ export class Transport {
     if (deck === -1) return playing ? [playing] : viewed ? [viewed] : [];
     if (deck === -2) return viewed ? [viewed] : [];
     if (deck === 2) return playing && viewed && viewed !== playing ? [viewed] : [];
-    return this.decks.kits;
+    return this.course.kits;
   }
 
   // Straight to the core
@@ -309,39 +315,39 @@ export class Transport {
 
   // Play and Stop
 
-  /**
-   * The song from the pointer, when there is one and it is asked for; else the pattern on screen. `into` beats of it are
-   * over already; `master`: another machine gave the start `late` frames ago, and nobody counts in.
-   */
-  play(song: boolean, into = 0, master = false, late = 0): void {
+  /** The song from the pointer, when there is one and it is asked for; else the pattern on screen. */
+  play(song: boolean, led: Led | null = null): void {
     const { project } = this;
     if (this.place || !project) return;
     const row = song ? project.song[Math.max(0, placeOfRow(project, this.pointer))] : undefined;
-    const pattern = row ? patternOf(project, row.pattern) : (this.master.patternIn(project) ?? this.viewed);
+    const pattern = row
+      ? patternOf(project, row.pattern)
+      : (led?.pattern ?? this.master.patternIn(project) ?? this.viewed);
     if (!pattern) return;
     this.master.kept = 0;
-    this.master.begun = master ? into : null;
+    this.master.apart = led && led.into * 4;
     this.moves++;
-    this.queued = null;
-    this.cue = null;
+    this.course.queued = null;
+    this.course.cue = null;
     this.recorder.untouch(this.now);
-    const seed = hash32(this.seed, this.plays++, 0, 0);
+    const seed = hash32(this.seed, this.course.plays++, 0, 0);
     this.sink.post(this.now, EVENT.seed, seed);
     this.sequencer.restart(seed);
-    this.entries.clear();
+    this.course.entries.clear();
+    this.course.behind = 0;
     this.confirmed = false;
-    this.starting = true;
+    this.course.starting = true;
 
     const { timeSigNum, timeSigDen } = project.info;
-    const led = this.metronome.leading && this.recorder.armed && !master;
-    const lead = led ? (timeSigNum * 4) / timeSigDen : 0;
-    const bpm = this.master.tempo || (row ? rowTempo(project, row) : pattern.bpm);
-    const first = this.now - late + lead * this.clock.framesFor(bpm);
+    const countsIn = this.metronome.leading && this.recorder.armed && !led;
+    const lead = countsIn ? (timeSigNum * 4) / timeSigDen : 0;
+    const bpm = this.course.tempo || (row ? rowTempo(project, row) : pattern.bpm);
+    const first = this.now - (led?.late ?? 0) + lead * this.clock.framesFor(bpm);
     if (row) this.enterRow(row, first);
     else this.enter(pattern, null, first);
-    if (led) this.nextClick = -timeSigNum;
-    if (into > 0) this.skip(into, first);
-    this.recorder.enter(pattern.id, this.place!.from, first, led);
+    if (countsIn) this.nextClick = -timeSigNum;
+    if (led?.into) this.skip(led.into, first);
+    this.recorder.enter(pattern.id, this.place!.from, first, countsIn);
   }
 
   /** Begins so far into the row or pattern that has been entered. */
@@ -352,9 +358,10 @@ export class Transport {
       left -= place.end - place.from;
       place.repeat();
     }
-    this.span.from = place.from + left;
-    this.span.leap = true;
-    this.clock.start(moment, this.span.from, this.clock.bpm);
+    const { span } = this.course;
+    span.from = place.from + left;
+    span.leap = true;
+    this.clock.start(moment, span.from, this.clock.bpm);
     this.tell(frameOf(moment));
   }
 
@@ -371,28 +378,29 @@ export class Transport {
     this.notes.release(0, this.now);
     this.outlet.played.clear();
     this.sink.post(this.now, EVENT.panic);
-    this.outlet.midi.push({ kind: 'panic', frame: this.now });
+    this.outlet.atOnce.push({ kind: 'panic', frame: this.now });
   }
 
-  /** What every stop has in common. The pointer stays on the row that played. */
-  private halt(moment: number): void {
+  /** What every stop has in common. The pointer stays on the row that played. Under one that begins `anew`, keys ring on. */
+  halt(moment: number, anew = false): void {
     const place = this.place!;
     const frame = frameOf(moment);
     if (place.row) this.pointer = place.row.id;
-    this.cue = null;
-    this.queued = null;
+    this.course.cue = null;
+    this.course.queued = null;
     this.recorder.rest(frame);
     this.recorder.untouch(frame);
     // Latches end first: an arpeggiator that runs on without its keys would keep theirs.
-    this.hands.stopped();
+    if (!anew) this.hands.stopped();
     this.sequencer.clearArps(false);
     this.notes.release(0, frame);
     this.sequencer.unload();
     this.metronome.silence();
-    if (!this.starting) this.depart({ kind: 'stop', frame });
-    this.master.located = null;
+    if (!this.course.starting) this.depart({ kind: 'stop', frame });
+    this.course.located = null;
     this.sink.post(frame, EVENT.position, idToWire(place.pattern.kitId), 0, this.clock.bpm);
-    this.place = null;
+    this.course.behind = this.course.travelled;
+    this.course.place = null;
     this.turn = null;
     this.idleKit = null;
     this.moves++;
@@ -403,7 +411,7 @@ export class Transport {
   queuePattern(pattern: PatternId | null): void {
     if (!this.place || this.place.row) return;
     if (pattern && !patternOf(this.project, pattern)) return;
-    this.cue = pattern;
+    this.course.cue = pattern;
     this.moves++;
   }
 
@@ -411,9 +419,9 @@ export class Transport {
   setSongPointer(row: RowId | null): void {
     if (row && placeOfRow(this.project, row) < 0) return;
     if (this.place?.row) {
-      this.queued = row ?? this.project?.song[0]?.id ?? null;
+      this.course.queued = row ?? this.project?.song[0]?.id ?? null;
       // Whichever came last: a master's position would go on somewhere inside this row.
-      this.master.located = null;
+      this.course.located = null;
     } else this.pointer = row;
     this.master.kept = 0;
     this.moves++;
@@ -424,8 +432,8 @@ export class Transport {
     const place = this.place;
     if (!place?.row) return;
     this.pointer = place.row.id;
-    place.leaveRow(Math.max(this.span.from, this.clock.beatAt(this.now)));
-    this.queued = null;
+    place.leaveRow(Math.max(this.course.span.from, this.clock.beatAt(this.now)));
+    this.course.queued = null;
     this.moves++;
     this.load(this.now);
     this.keepTempo(place);
@@ -447,7 +455,7 @@ export class Transport {
     const to = this.now + frames;
     const edge = edgeOf(to);
     while (this.place) {
-      if (this.starting && this.clock.frameAt(this.place.from) < edge) this.begin();
+      if (this.course.starting && this.clock.frameAt(this.place.from) < edge) this.begin();
       const turn = this.clock.frameAt(this.place.end);
       if (turn >= edge) {
         this.playTo(this.clock.beatAt(edge));
@@ -466,10 +474,10 @@ export class Transport {
 
   /** Whether the end of the pass, or of a count-in, is so near that others have to hear of it. */
   private lookAhead(place: Place, frames: number): void {
-    const moment = this.clock.frameAt(this.starting ? place.from : place.end);
+    const moment = this.clock.frameAt(this.course.starting ? place.from : place.end);
     const left = moment - TURN_SECONDS * this.rate - edgeOf(this.now);
     if (left < 0 || left >= frames) return;
-    if (this.starting) this.turn = { frame: frameOf(moment), beat: place.from, pattern: place.pattern.id };
+    if (this.course.starting) this.turn = { frame: frameOf(moment), beat: place.from, pattern: place.pattern.id };
     else this.announce(place);
   }
 
@@ -494,7 +502,7 @@ export class Transport {
 
   private begin(): void {
     const place = this.place!;
-    this.starting = false;
+    this.course.starting = false;
     const frame = Math.max(this.now, frameOf(this.clock.frameAt(place.from)));
     this.depart({ kind: 'patch', frame, kit: place.pattern.kitId });
     this.depart({ kind: 'start', frame });
@@ -505,7 +513,7 @@ export class Transport {
   protected depart(_event: MidiOut): void {}
 
   protected playTo(beat: number): void {
-    const { span } = this;
+    const { span } = this.course;
     const place = this.place!;
     this.clicks(place, beat);
     if (beat <= span.from) return;
@@ -530,8 +538,8 @@ export class Transport {
   private follower(): Follower {
     const { project, place } = this;
     const passes = place!.passes + 1;
-    if (!place!.row) return afterPattern(project!, place!.pattern.id, passes, this.cue);
-    return afterRow(project!, { row: place!.row.id, place: place!.rowPlace, passes }, this.queued);
+    if (!place!.row) return afterPattern(project!, place!.pattern.id, passes, this.course.cue);
+    return afterRow(project!, { row: place!.row.id, place: place!.rowPlace, passes }, this.course.queued);
   }
 
   /** Whether the tracks will run on past the end of this pass as if there were none. */
@@ -545,10 +553,11 @@ export class Transport {
   protected moveOn(moment: number): void {
     const place = this.place!;
     const next = this.follower();
-    const { located } = this.master;
-    this.master.located = null;
+    const { course } = this;
+    const { located } = course;
+    course.located = null;
     // A cue for the pattern that plays is spent without a restart.
-    this.cue = null;
+    course.cue = null;
     // It has come, or was called off at the last moment.
     this.turn = null;
     this.moves++;
@@ -563,9 +572,9 @@ export class Transport {
     this.recorder.settle();
     if (!located || !this.place) return;
     const length = this.place.end - this.place.from;
-    const { travelled } = this;
+    const { travelled } = course;
     this.skip(this.place.row ? located.into : located.beats % length, moment);
-    this.behind += travelled - this.travelled;
+    course.behind += travelled - course.travelled;
   }
 
   private repeat(place: Place, moment: number): void {
@@ -585,8 +594,8 @@ export class Transport {
   }
 
   private leap({ from }: Place): void {
-    this.span.from = from;
-    this.span.leap = true;
+    this.course.span.from = from;
+    this.course.span.leap = true;
   }
 
   private enterRow(row: SongRow, moment: number): void {
@@ -596,22 +605,23 @@ export class Transport {
 
   /** All tracks start at the top, or where the row says. */
   private enter(pattern: PatternHead, row: SongRow | null, moment: number, passes = 0): void {
-    const before = this.place;
-    this.behind = this.travelled;
+    const { course } = this;
+    const before = course.place;
+    course.behind = course.travelled;
     this.recorder.leave(moment);
-    this.sequencer.leave(before && !before.row ? before.pattern : null, before ? this.span.from : 0);
+    this.sequencer.leave(before && !before.row ? before.pattern : null, before ? course.span.from : 0);
     const entry = row?.id ?? pattern.id;
-    this.sequencer.entered = (this.entries.get(entry) ?? 0) + 1;
-    this.entries.set(entry, this.sequencer.entered);
+    course.entered = (course.entries.get(entry) ?? 0) + 1;
+    course.entries.set(entry, course.entered);
 
     const transpose = passes > 0 && before ? before.transpose : (row?.transpose ?? 0);
     const place = new Place(pattern, row, placeOfRow(this.project, entry as RowId), transpose, passes, this.exact);
-    this.place = place;
-    if (passes === 0) this.queued = null;
+    course.place = place;
+    if (passes === 0) course.queued = null;
     this.nextClick = 0;
     this.leap(place);
     const bpm = this.tempoOf(place);
-    if (before && bpm !== this.clock.bpm) this.sequencer.stretch(moment, this.clock.bpm / bpm);
+    if (before && bpm !== this.clock.bpm) this.stretch(moment, bpm);
     this.clock.start(moment, place.from, bpm);
     const frame = frameOf(moment);
     this.takeKit(pattern.kitId, frame);
@@ -623,10 +633,10 @@ export class Transport {
 
   /** New notes go to the new kit; the old one rings out, its running notes keep their ends. */
   private takeKit(kit: KitId, frame: number): void {
-    if (this.decks.kits[0] === kit) return;
+    if (this.course.kits[0] === kit) return;
     this.moves++;
     const before = this.decks.take(kit, frame);
-    if (!before || this.starting) return;
+    if (!before || this.course.starting) return;
     this.decks.number = 1 - this.decks.number;
     this.sink.post(frame, EVENT.position, idToWire(before), 0, this.clock.bpm);
     this.depart({ kind: 'patch', frame, kit });
@@ -639,7 +649,7 @@ export class Transport {
     this.exact = exact;
     this.sequencer.alone = alone;
     this.pointer = null;
-    this.plays = 0;
+    this.course.plays = 0;
     this.play(true);
   }
 
@@ -675,7 +685,7 @@ export class Transport {
     this.play(row !== undefined);
     if (!row && this.place && this.place.pattern.id !== pattern.id) this.enter(pattern, null, this.now);
     this.confirmed = true;
-    if (patternOf(project, trail.pendingPattern)) this.cue = trail.pendingPattern;
-    if (placeOfRow(project, trail.pending) >= 0) this.queued = trail.pending;
+    if (patternOf(project, trail.pendingPattern)) this.course.cue = trail.pendingPattern;
+    if (placeOfRow(project, trail.pending) >= 0) this.course.queued = trail.pending;
   }
 }

@@ -1,0 +1,74 @@
+// What instruments have to be told waits here for its time, and moves with the music when the tempo does. What has left
+// cannot be taken back: what belongs before it by then comes behind it, and catches up.
+
+import type { MidiOut } from './notes';
+
+interface Letter {
+  readonly event: MidiOut;
+  /** The frame to which it belongs. */
+  at: number;
+  /** Frames by which it comes later than that, and by which it leaves sooner than others. */
+  readonly late: number;
+  readonly early: number;
+}
+
+/** The last that has left of those that leave as early: where it belongs by now, and how much later it has come, or sooner. */
+interface Last {
+  at: number;
+  lag: number;
+}
+
+export class Outbox {
+  private letters: Letter[] = [];
+  private readonly last = new Map<number, Last>();
+
+  constructor(
+    /** Frames before its time at which each leaves. */
+    private readonly ahead: number,
+  ) {}
+
+  put(event: MidiOut, late: number, early = 0): void {
+    let at = event.frame;
+    if (event.kind === 'noteOff') {
+      const isBegin = ({ event: one }: Letter) => one.kind === 'noteOn' && one.handle === event.handle;
+      at = Math.max(at, (this.letters.find(isBegin)?.at ?? at - 1) + 1);
+    }
+    this.letters.push({ event, at, late, early });
+  }
+
+  /** What lies behind the moment `now` belongs elsewhere. */
+  retime(now: number, move: (frame: number) => number): void {
+    for (const letter of this.letters) if (letter.at > now) letter.at = move(letter.at);
+    for (const last of this.last.values()) {
+      if (last.at <= now) continue;
+      const at = move(last.at);
+      last.lag += last.at - at;
+      last.at = at;
+    }
+  }
+
+  /** The music has stopped: what belongs behind that frame and has not left never will, but for the ends of what has. */
+  recall(frame: number): void {
+    this.letters = this.letters.filter(({ event, at }) => at <= frame || event.kind === 'noteOff');
+    this.last.clear();
+  }
+
+  /** Adds to `leaving` what is to go by now, each on the frame at which it is due. */
+  empty(now: number, leaving: MidiOut[]): void {
+    let kept = 0;
+    for (const letter of this.letters) {
+      const { event, at, late, early } = letter;
+      const last = this.last.get(late - early);
+      // After a leap of the tempo it catches up at twice the pace.
+      const lag = last ? Math.max(0, last.lag - Math.max(0, at - last.at) / 2) : 0;
+      const due = at + late + lag;
+      if (due >= now + this.ahead + early) {
+        this.letters[kept++] = letter;
+        continue;
+      }
+      leaving.push({ ...event, frame: due });
+      if (!last || at > last.at) this.last.set(late - early, { at, lag });
+    }
+    this.letters.length = kept;
+  }
+}
