@@ -340,7 +340,9 @@ export class LiveFile {
     this.newest = save;
     this.intact = true;
     this.number = save.number;
+    const isFirst = !log.kept.project;
     log.holds(row, project);
+    if (isFirst) this.logRest(log);
     // By itself, since the log must not wait behind a save. Nobody reads these rows again.
     const old = newest?.row ?? save.row;
     if (!old) return;
@@ -376,11 +378,16 @@ export class LiveFile {
     this.owns = owner.isOwner;
     if (!this.owns) return;
     owner.spare = true;
-    const { project } = log.kept;
-    const { settled } = store;
-    if (!project) this.saveIn(0);
-    else if (settled !== project) log.add(changedBranches(project, settled, store.counters), settled);
+    this.logRest(log);
     if (!taken) this.onNews({ taken, copied: false });
+  }
+
+  /** What has changed here while nothing could be logged. */
+  private logRest(log: Log): void {
+    const { project } = log.kept;
+    const { settled, counters } = this.store;
+    if (!project) this.saveIn(0);
+    else if (settled !== project) log.add(changedBranches(project, settled, counters), settled);
   }
 
   /** Goes on from the file's newest state where that has moved since we knew it; our own changes become a copy. */

@@ -226,6 +226,19 @@ test('an owner that computes for seconds, or whose page does, keeps the file', a
   }
 });
 
+test.each([0, 2, 4, 8, 16])('a project opened %i ms after the very first one has come is kept', async (ms) => {
+  browser = new FakeBrowser();
+  const first = new OpenTab();
+  while (!first.store.installed) await browser.pass(1);
+  await browser.pass(ms);
+  first.ask(() => first.store.loadProject('{"description":"opened"}'));
+  first.save();
+  await browser.pass(100);
+  expect(first.kept).toEqual(['opened']);
+  await first.end('crashed');
+  expect((await opened()).notes).toEqual(['opened']);
+});
+
 test('a full disk keeps no project from opening', async () => {
   browser = new FakeBrowser();
   const first = await opened();

@@ -97,7 +97,8 @@ async function lived(seed: number): Promise<string[]> {
   let saved = 0;
   let edits = 0;
 
-  const act = async (run: () => unknown, ms = 60) => {
+  /** Now and then the next thing comes while this is still being written down. */
+  const act = async (run: () => unknown, ms = among([0, 1, 3, 60])) => {
     sitting.do(run);
     await browser.pass(ms);
   };
@@ -175,12 +176,12 @@ async function lived(seed: number): Promise<string[]> {
     },
     // What stood there before is in no save then.
     new: async () => {
-      await act(() => sitting.store.loadProject('null'));
+      newest = ++edits;
       saved = 0;
-      for (let saves = 0; saves < 2; saves++) {
-        await act(stamp);
-        await save(true);
-      }
+      await act(() => sitting.store.loadProject(JSON.stringify({ description: String(newest) })));
+      await save(true);
+      await act(stamp);
+      await save(true);
     },
     write: () =>
       act(async () => {
@@ -209,6 +210,7 @@ async function lived(seed: number): Promise<string[]> {
   const slot = () => sitting.store.project.patterns[0].id;
 
   async function restart(): Promise<void> {
+    await browser.pass(60);
     if (random() < 0.6) {
       sitting.live.pageHidden();
       await browser.pass(20);
@@ -239,8 +241,7 @@ async function lived(seed: number): Promise<string[]> {
     if (texts.some((text) => text && !copies.includes(text))) wrong.add('a save was written over unkept');
   }
 
-  await browser.pass(3000);
-  await act(stamp);
+  while (!sitting.store.installed) await browser.pass(1);
   const names = [...Object.keys(moves), 'hear', 'copy', 'copy', 'paste', 'tidy', 'tidy', 'edit', 'edit', 'spoil'];
   for (let step = 0; step < 40 && !wrong.size; step++) {
     const name = among(names);
