@@ -68,7 +68,8 @@ globalThis.document?.addEventListener(
     event.stopImmediatePropagation();
     const behind = field.value.length - (field.selectionEnd ?? field.value.length);
     retype(field, text);
-    field.setSelectionRange(text.length - behind, text.length - behind);
+    const caret = Math.max(0, text.length - behind);
+    field.setSelectionRange(caret, caret);
   },
   true,
 );

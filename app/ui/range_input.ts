@@ -6,7 +6,7 @@ import { addDialogButtons, addDialogCheck, addDialogRow, focusField, openValueOv
 import { eventManager } from './event_manager';
 import { createEl, textEl, wireDialogDismiss } from './html';
 import { createNumberField, signedNumberField } from './number_field';
-import { answered } from './redrawn';
+import { deliver } from './redrawn';
 
 /** A checkbox in the value dialog that carries something else along with the value. */
 export interface RangeCheck {
@@ -171,14 +171,14 @@ export class RangeInput {
       const typed = field.value === shown ? this.value : this._typed(field.value, dialogMin, dialogMax);
       if (!Number.isNaN(typed)) this._write(typed, check?.checked ? dialogCheck : undefined);
       close();
-      answered(this.el);
     };
+    const commit = () => deliver(this.el, apply);
     addDialogButtons(box, [
       { label: 'Cancel', press: close },
-      { label: 'OK', class: 'knob-dialog-ok', press: apply },
+      { label: 'OK', class: 'knob-dialog-ok', press: commit },
     ]);
     wireDialogDismiss(overlay, close);
-    eventManager.on(field, 'keydown', (event) => pressOnEnter(event, apply));
+    eventManager.on(field, 'keydown', (event) => pressOnEnter(event, commit));
     setTimeout(() => focusField(field));
   }
 

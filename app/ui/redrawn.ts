@@ -38,9 +38,11 @@ export function finderOf<E extends Element>(control: E, panel: Element = documen
 }
 
 /**
- * To be called when the answer of a dialog has gone to the control that it was asked for. What that was redrawn as does not
- * hear of it, and may stand for another pattern by now: whoever draws the panels reads them anew.
+ * Hands a dialog's answer to the control that it was asked for. What that was redrawn as meanwhile does not hear of it, and
+ * may stand for another pattern by now: whoever draws the panels reads them anew.
  */
-export function answered(control: Element | undefined): void {
-  if (control?.isConnected === false) document.dispatchEvent(new Event('answeredlate'));
+export function deliver(control: Element | undefined, answer: () => void): void {
+  const redrawn = control?.isConnected === false;
+  answer();
+  if (redrawn) document.dispatchEvent(new Event('answeredlate'));
 }

@@ -3,7 +3,7 @@
 
 import { eventManager } from './event_manager';
 import { byId, createEl, textEl, wireDialogDismiss } from './html';
-import { answered } from './redrawn';
+import { deliver } from './redrawn';
 
 declare global {
   interface HTMLElementTagNameMap {
@@ -185,11 +185,10 @@ export class SelectButton extends PageElement {
     eventManager.hold(this);
     openSelectPicker(this, (option) => {
       try {
-        if (option) this._pick(option);
+        if (option) deliver(this, () => this._pick(option));
       } finally {
         eventManager.release(this);
       }
-      if (option) answered(this);
     });
   }
 }

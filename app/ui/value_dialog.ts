@@ -6,7 +6,7 @@ import { addDialogButtons, addDialogRow, focusField, openValueOverlay, pressOnEn
 import { eventManager } from './event_manager';
 import { createEl, textEl, wireDialogDismiss } from './html';
 import { createNumberField, setFieldBounds, signedNumberField } from './number_field';
-import { answered } from './redrawn';
+import { deliver } from './redrawn';
 import { createSelect, type SelectButton } from './select_button';
 import { CTRL_CURVE_LABELS, CTRL_CURVES } from './tables/midi_controls';
 
@@ -88,7 +88,7 @@ export function openValueDialog(record: ValueDialogRecord): void {
     eventManager.clean(overlay);
     overlay.remove();
   };
-  const commit = () => {
+  const confirm = () => {
     if (!record.readOnly) {
       record.onBeforeChange?.();
       value.apply();
@@ -96,8 +96,8 @@ export function openValueDialog(record: ValueDialogRecord): void {
     mapping?.apply();
     close();
     if (!record.readOnly) record.onRelease?.();
-    answered(record.control);
   };
+  const commit = () => deliver(record.control, confirm);
   const reset = () => {
     close();
     record.onReset?.();
