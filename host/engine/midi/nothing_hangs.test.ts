@@ -1,7 +1,8 @@
 /**
  * Evenings on a stage, by chance: all that begins, moves or ends a note, in any order, fast, doubled and with everybody
  * late. When nobody plays any more and Stop was pressed, nothing sounds, inside or outside, every controller rests, and who
- * follows the clock is in step. `EVENINGS=10000` plays longer, `FROM=7` begins with the seventh, and `TELL=1` tells what happened on those that fail.
+ * follows the clock is in step. In the encore each note comes once and in time. `EVENINGS=10000` plays longer, `FROM=7`
+ * begins with the seventh, and `TELL=1` tells what happened on those that fail.
  */
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { judgeFrame, type Run } from '../../../app/transport/playhead';
@@ -360,22 +361,28 @@ class Evening extends Stage {
     return [...this.sounding(), ...astray, ...blind, ...(await this.encore())];
   }
 
-  /**
-   * Once more, with sixteen notes that tell their places and an arpeggio of as many, by hand or behind a master, while
-   * tempo, keys and document change: each comes once, and in the end on the master's pulse.
-   */
-  private async encore(): Promise<string[]> {
-    this.tell('encore');
+  /** Sixteen notes that tell their places, and beside them an arpeggio of as many, both sent as much early or late. */
+  private async write(delay: number): Promise<{ readonly slot: PatternId; readonly arpeggio: TrackId }> {
     this.store.loadProject('null');
     const [{ id: slot, kitId }] = this.store.project.patterns;
     for (const channel of [1, 2]) {
       this.edit('addTrack', { kitId, name: '', kind: 'midi', voiceType: 'poly', defaultNote: 'c4' });
-      this.edit('setPadMidiChannel', { pad: this.store.project.kits[kitId].order[channel - 1], channel });
+      const pad = this.store.project.kits[kitId].order[channel - 1];
+      this.edit('setPadMidiChannel', { pad, channel });
+      this.edit('setPadMidiDelay', { pad, delay });
     }
     const [line, arpeggio] = this.store.project.kits[kitId].order;
     for (let step = 0; step < 16; step++) this.toggle(slot, line, step, 40 + step);
     this.edit('createStep', { slot, pad: arpeggio, step: 0, span: 16, velocity: 1 });
     this.edit('setKitParam', { pad: arpeggio, name: 'arpEnabled', value: true });
+    return { slot, arpeggio };
+  }
+
+  /** Once more, by hand or behind a master, while tempo, keys and document change: each note comes once, and in time. */
+  private async encore(): Promise<string[]> {
+    this.tell('encore');
+    const delay = this.some(-200, 200);
+    const { slot, arpeggio } = await this.write(delay);
     const led = this.maybe();
     this.rig({ midiOutputId: 'midi:Synth', midiInputId: '', midiClockInId: 'midi:Keys', midiLatencyComp: 0 });
     this.rig({ midiReceiveClock: led, midiReceiveStartStop: led });
@@ -390,40 +397,42 @@ class Evening extends Stage {
     };
     turn();
     await this.run(700);
+
+    const from = this.now;
     const first = this.pulses.length;
-    const begun = this.now;
     if (led) this.play('Keys', 0xfa);
     else this.say('transportPlay', 0, false);
-    const key = ['trigger', -1, arpeggio, 0, -1, 0.8, 72, false, -1, slot, -1] as const;
+    const lift = () => this.say('noteOff', -1, arpeggio, 0, 72);
+    const press = () => this.say('trigger', -1, arpeggio, 0, -1, 0.8, 72, false, -1, slot, -1);
+    const stage = () => this.edit('setSlotTranspose', { slot, transpose: 0 });
     for (let n = 0; n < 12; n++) {
       await this.run(400 * this.random());
-      this.dice.one([
-        turn,
-        turn,
-        () => this.say(...key),
-        () => this.say('noteOff', -1, arpeggio, 0, 72),
-        () => this.edit('setSlotTranspose', { slot, transpose: 0 }),
-      ])();
+      this.dice.one([turn, turn, press, lift, stage])();
     }
-    this.say('noteOff', -1, arpeggio, 0, 72);
+    lift();
     await this.run(1000 + 150_000 / bpm);
-    const until = this.now;
+    // The pulses of the last ones may be yet to come.
+    const until = this.now + Math.min(0, delay);
+    const played = this.outputs[1].sent.filter(({ bytes, due }) => bytes[0] >> 4 === 9 && due > from && due < until);
+    const pulses = this.pulses.slice(first).map((at) => at + delay);
     this.beat(0);
     this.say('transportStop');
     await this.run(300);
-    const played = this.outputs[1].sent
-      .filter(({ bytes, due }) => bytes[0] >> 4 === 9 && due > begun && due < until)
-      .toSorted((a, b) => a.due - b.due);
-    const notes = played.filter(({ bytes }) => bytes[0] === 0x90);
-    const odd = notes.findIndex(({ bytes }, n) => bytes[1] !== 40 + (n % 16));
-    const ticks = played.length - notes.length;
-    const late = led ? notes.slice(-4).map(({ due }, n) => due - this.pulses[first + 6 * (notes.length - 4 + n)]) : [];
-    return [
-      ...(odd < 0 ? [] : [`note ${odd} is ${notes[odd].bytes[1] - 40}, due ${notes[odd].due}`]),
-      ...(Math.abs(ticks - notes.length) <= 1 ? [] : [`${ticks} ticks to ${notes.length} notes`]),
-      ...(late.every((ms) => Math.abs(ms) < 6) ? [] : [`${late.map(Math.round)} ms behind the master`]),
-    ];
+    return judge(played, led ? pulses : null);
   }
+}
+
+/** What is wrong with a line of sixteen notes and the ticks beside it, which end on the pulses of a master if there is one. */
+function judge(played: Evening['outputs'][number]['sent'], pulses: readonly number[] | null): string[] {
+  const notes = played.filter(({ bytes }) => bytes[0] === 0x90).toSorted((a, b) => a.due - b.due);
+  const odd = notes.findIndex(({ bytes }, n) => bytes[1] !== 40 + (n % 16));
+  const ticks = played.length - notes.length;
+  const late = notes.map(({ due }, n) => (pulses ? due - pulses[6 * n] : 0)).slice(-4);
+  return [
+    ...(odd < 0 ? [] : [`note ${odd} is ${notes[odd].bytes[1] - 40}, due ${notes[odd].due}`]),
+    ...(Math.abs(ticks - notes.length) <= 1 ? [] : [`${ticks} ticks to ${notes.length} notes`]),
+    ...(late.every((ms) => Math.abs(ms) < 6) ? [] : [`${late.map(Math.round)} ms behind the master`]),
+  ];
 }
 
 beforeAll(holdTime);

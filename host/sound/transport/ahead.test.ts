@@ -138,6 +138,19 @@ describe('what outside instruments play', () => {
     expect(new Set(desk.notes().map(([, pitch]) => pitch))).toEqual(new Set([60, 67]));
   });
 
+  test('an arpeggio on a beat of its own keeps it at any tempo, and is told in time', () => {
+    const free = { padType: 'midi', arpEnabled: true, arpSync: 0, arpRateHz: 10 };
+    const tracks = { pad1: { cells: cells(16, { 0: step([note(60, { length: 16 })]) }) } };
+    const at = (bpm: number) => project({ kits: { kit1: { pad1: free } }, patterns: [{ bpm, tracks }] });
+    const desk = new Desk(at(240));
+    desk.listener.transport.play(false);
+    desk.run(30_000);
+    desk.listener.transport.stage(at(40), 2);
+    desk.run(90_000);
+    expect(desk.notes().map(([frame]) => frame)).toEqual(desk.notes().map((_, n) => n * 4800));
+    expect(desk.left.every(({ event, at }) => event.frame >= at)).toBe(true);
+  });
+
   test('a track set early or late is played early or late, and a Stop leaves nothing open', () => {
     const document = project({ ...keys, patterns: [{ tracks }] });
     const { kit1 } = document.kits;

@@ -56,6 +56,9 @@ export class Scout extends Transport {
     const move = (frame: number) => Math.max(other.now, moment + (frame - reached) * pace);
     this.sequencer.retime(other.now, move);
     this.now = Math.max(other.now, Math.ceil(moment));
+    // At a lower tempo that may be far ahead: arpeggios on a beat of their own do not wait until the music is there.
+    this.sequencer.play({ ...course.span, to: course.span.from, leap: false });
+    this.notes.flush(this.now);
     const [next] = course.kits;
     if (next !== kit) this.depart({ kind: 'patch', frame: this.now, kit: next });
     return move;
