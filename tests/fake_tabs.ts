@@ -153,6 +153,11 @@ export class FakeBrowser {
     this.database.tables.get(store)?.set(key, value);
   }
 
+  /** As when the user clears what a page has stored, while it is open. */
+  forget(...stores: string[]): void {
+    for (const store of stores) this.database.tables.get(store)?.clear();
+  }
+
   /** The tab ends at once, or is put to sleep: what it was about to write is taken back. */
   stop(tab: Tab, how: 'gone' | 'asleep'): void {
     tab[how] = true;

@@ -221,6 +221,7 @@ export class LiveFile {
     const { saves, last } = await storedIn(database);
     log.last = Math.max(log.last, last);
     this.unread = [];
+    this.intact = false;
     let refusal: Refused | null = null;
     for await (const stored of saves) {
       const { source, save, rows } = stored;

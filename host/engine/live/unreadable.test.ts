@@ -139,10 +139,11 @@ async function lived(seed: number): Promise<string[]> {
     save: () => save(false),
     verify: () => save(true),
     spoil,
-    // Whoever finds that it cannot read its pen takes it up again.
+    // Whoever cannot read its pen takes it up again, also where everything has gone with it.
     pen: async () => {
       if (unread('saves', 'log').length) return;
-      browser.spoil(among(browser.records.filter(isPen)), BROKEN);
+      if (random() < 0.5) browser.spoil(among(browser.records.filter(isPen)), BROKEN);
+      else browser.forget('saves', 'log');
       for (const ms of [1000, 100]) {
         await act(stamp, ms);
         await save(true);
