@@ -12,7 +12,7 @@ import { KIT_FX_KEYS } from './effects/kit_fx';
 import { EVENT, NOTE_FLAG } from './events';
 import { env, heard, lane, lfo, loudest, projectOf, spectrum, steepest, Table } from './fixture';
 import { compileKit } from './program';
-import { makeSound, makeWavetable } from './samples';
+import { makeSound, makeWavetable, tableBytes } from './samples';
 import { SLOT_MAX, SLOT_MIN, SLOT_NAMES } from './slots';
 
 const SYNTH: ParamMap = {
@@ -356,6 +356,14 @@ test('a wavetable a frame too long is silent, one that just fits is not', () => 
   const sound = (frames: number) => makeSound([new Float32Array(frames)], 44100);
   expect(makeWavetable(sound(1048577), 65536)).toBeNull();
   expect(makeWavetable(sound(1048576), 65536)?.cycles).toBe(16);
+  for (const [frames, cycle] of [
+    [3000, 600],
+    [100, 4096],
+    [50, 1],
+  ]) {
+    const made = makeWavetable(sound(frames), cycle)?.copies ?? [];
+    expect(tableBytes(1, frames, cycle)).toBe(made.reduce((sum, { byteLength }) => sum + byteLength, 0));
+  }
 });
 
 test('what no processor could play in time is thinned out, the newest note and every sane sound are not', () => {

@@ -129,6 +129,24 @@ export function isTableLong(channels: number, frames: number): boolean {
   return channels * frames * 4 > SAMPLE_TABLE_MAX_BYTES;
 }
 
+/** Partials and points of each copy of a table, the fullest first, and the room that a cycle is read into. */
+function tableShape(frame: number) {
+  const size = Math.max(8, powerAtLeast(frame));
+  const partials = [size / 2 - 1];
+  for (let octaves = 0.5; partials[partials.length - 1] > 1; octaves += 0.5) {
+    partials.push(Math.max(1, Math.floor(size / 2 / exp2(octaves))));
+  }
+  return { size, partials, points: partials.map((top) => Math.max(8, powerAtLeast(4 * top))) };
+}
+
+const cyclesIn = (frames: number, frame: number): number => Math.max(1, Math.floor(frames / frame));
+
+/** Memory that a table takes, in bytes: up to two hundred times as many as the sound has frames. */
+export function tableBytes(channels: number, frames: number, frame: number): number {
+  if (isTableLong(channels, frames)) return 0;
+  return tableShape(frame).points.reduce((sum, count) => sum + 4 * cyclesIn(frames, frame) * (count + 3), 0);
+}
+
 /** Cycles that are cut at a stretch. */
 const CYCLES = 16;
 
@@ -137,13 +155,8 @@ export const makeWavetable = (sound: Sound, frame: number): Wavetable | null => 
 /** Null when the sound is too long for a table: its oscillator stays silent. */
 export function* makingWavetable(sound: Sound, frame: number): Generator<void, Wavetable | null> {
   if (isTableLong(sound.right ? 2 : 1, sound.frames)) return null;
-  const cycles = Math.max(1, Math.floor(sound.frames / frame));
-  const size = Math.max(8, powerAtLeast(frame));
-  const partials = [size / 2 - 1];
-  for (let octaves = 0.5; partials[partials.length - 1] > 1; octaves += 0.5) {
-    partials.push(Math.max(1, Math.floor(size / 2 / exp2(octaves))));
-  }
-  const points = partials.map((top) => Math.max(8, powerAtLeast(4 * top)));
+  const cycles = cyclesIn(sound.frames, frame);
+  const { size, partials, points } = tableShape(frame);
   const copies = points.map((count) => new Float32Array(cycles * (count + 3)));
   const transforms = new Map<number, Fourier>();
   const transformOf = (count: number) => {

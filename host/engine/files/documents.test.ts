@@ -127,6 +127,38 @@ describe('a file that is not what it should be', () => {
     expect(store.project).toBe(project);
   });
 
+  const many = (count: number, one: object = {}) => Array.from({ length: count }, () => one);
+  /** A kit whose tracks play one recording, each as cycles of another length. */
+  const tables = (count: number, shortest: number) => {
+    const pads = Array.from({ length: count }, (_, at) => ({
+      params: { osc1Type: 'wavetable', osc1Sample: 'tone', osc1Frame: shortest + at },
+    }));
+    return { kits: [{ pads }], samples: [{ hash: 'tone' }] };
+  };
+  it.each<[string, object, boolean]>([
+    [
+      'a kit and patterns whose product fills all memory',
+      { kits: [{ pads: many(2500) }], songPatterns: many(2500) },
+      false,
+    ],
+    ['more patterns than a list can show', { kits: [{ pads: many(1) }], songPatterns: many(300_000) }, false],
+    ['more tracks than a grid can show', { kits: [{ pads: many(32_767) }] }, false],
+    ['gigabytes of wavetables', tables(256, 1025), false],
+    ['a hundred tracks in a thousand patterns', { kits: [{ pads: many(100) }], songPatterns: many(1000) }, true],
+    ['sixty-four wavetables', tables(64, 2048), true],
+  ])('is refused before it harms, and only then: %s', async (_what, document, opens) => {
+    const out = new MemoryWriter();
+    await writeDocument(out, 'project', JSON.stringify(document));
+    const { store, sounds, call, open } = device();
+    const shape = { rate: 48000, channels: 1, frames: 2 ** 20, format: 'int16' } as const;
+    await sounds.keep({ ...shape, hash: 'tone', at: 1 }, new Blob([new Uint8Array(2 ** 21)]));
+    const { project } = store;
+    const answer = await call('fileImport', 'project', '', open(out.bytes), '', false);
+    const refused = { ok: false, message: 'This file asks for more than the app can carry.' };
+    expect(answer).toMatchObject(opens ? { ok: true, lost: [] } : refused);
+    expect(store.project === project).toBe(!opens);
+  });
+
   it('in its audio alone: the rest is there, the sound is named, and no other takes its hash', async () => {
     const bytes = await (await filled()).file('voice');
     const { sounds, call, open } = device();

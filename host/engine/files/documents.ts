@@ -3,6 +3,8 @@
  * gets one sentence; a sound that cannot come along is named, and the rest comes without it.
  */
 import { type FileKind, INSECURE, type Project, type SoundRef } from '../../../vocabulary';
+import { askedSounds } from '../../sound/asked_sounds';
+import { tableBytes } from '../../sound/samples';
 import { soundHash } from '../../sound/taken_sound';
 import { type SoundStore, soundBytes } from '../sounds/sound_store';
 import type { Loaded } from '../store/load';
@@ -11,6 +13,7 @@ import { soundsIn, withoutUnplayedSounds } from '../store/sounds';
 import type { ProjectStore } from '../store/store';
 import { documentText } from '../store/texts';
 import { Refusal } from '../store/tree';
+import { isVast } from '../store/weight';
 import {
   isFileKind,
   kindOf,
@@ -63,6 +66,7 @@ const UNREAD = {
   nothing: { ok: false, error: 'corrupt', message: 'This file is empty.' },
   foreign: { ok: false, error: 'corrupt', message: 'This is not a Pelmatra file.' },
   damaged: { ok: false, error: 'corrupt', message: 'This file is damaged and cannot be opened.' },
+  vast: { ok: false, error: 'corrupt', message: 'This file asks for more than the app can carry.' },
   newer: {
     ok: false,
     error: 'tooNew',
@@ -71,6 +75,9 @@ const UNREAD = {
 } as const;
 
 const GONE = { ok: false, error: 'nothing', message: 'There is nothing left to save.' } as const;
+
+/** Bytes of wavetables. So many take more than a minute to make; sixty-four of the usual length, all different, a quarter. */
+const TABLES_MOST = 2 ** 32;
 
 /** Counts what is written, also where nothing is. */
 class Tally {
@@ -145,16 +152,28 @@ export class Documents {
     }
     const file = await readFile(reader).catch(() => 'damaged' as const);
     if (typeof file === 'string') return UNREAD[file];
+    if (isVast(file.document)) return UNREAD.vast;
     const document = this.store.readDocument(file.document);
     if (!document.ok) return UNREAD[document.error === 'tooNew' ? 'newer' : 'damaged'];
     if (document.bare || (kind === 'voice' && !voiceIn(document.project))) return UNREAD.damaged;
     const inFile = new Map(file.sounds.map((sound) => [sound.hash, sound]));
+    if ((await this.tablesOf(document.project, inFile)) > TABLES_MOST) return UNREAD.vast;
     const lost: LostSound[] = [];
     for (const ref of soundsIn(document.project)) {
       const error = await this.takeIn(ref.hash, inFile.get(ref.hash));
       if (error) lost.push(lostSound(ref, error));
     }
     return { ok: true, kind, document, lost };
+  }
+
+  /** Bytes that all wavetables would take. One recording is another table at every length of its cycle. */
+  private async tablesOf(project: Project, inFile: ReadonlyMap<string, SoundInFile>): Promise<number> {
+    let bytes = 0;
+    for (const [hash, cycles] of askedSounds(project)) {
+      const sound = inFile.get(hash) ?? (await this.sounds.entry(hash));
+      for (const cycle of cycles) if (sound && cycle) bytes += tableBytes(sound.channels, sound.frames, cycle);
+    }
+    return bytes;
   }
 
   /** A sound goes by what it plays: one that claims another's hash must not be heard in its place. */
