@@ -1,16 +1,34 @@
 // Panels are drawn anew while somebody still means a control in them: a finger that is down, the focus, a dialog whose
 // answer is to come.
 
-/** By what it stands for and what it is called. Its like are told apart by their order. */
+const isLabel = (el?: Element): boolean => el?.localName === 'label' || el?.className === 'knob-label';
+
+const idsOf = (el: Element): string => [el.id, ...Object.values((el as HTMLElement).dataset)].join('');
+
+/** By what it stands for and what it is called. */
 function nameOf(el: Element): string {
-  const { localName, classList, id } = el;
-  const called = el.matches('button, a, [role=option]') ? el : el.querySelector(':scope > :is(label, .knob-label)');
-  const ids = Object.values((el as HTMLElement).dataset);
-  return [localName, classList[0], id, ...ids, called?.textContent].join(' ');
+  const { localName, classList, children } = el;
+  const called = el.matches('button, a, [role=option]') ? el : [children[0], children[1]].find(isLabel);
+  return [localName, classList[0], idsOf(el), called?.textContent].join(' ');
 }
 
 const alikeIn = (parent: Element | null, name: string): Element[] =>
   [...(parent?.children ?? [])].filter((el) => nameOf(el) === name);
+
+interface Place {
+  readonly el: Element;
+  readonly name: string;
+  readonly turn: number;
+  /** Of its like, which are told apart by their order. What has ids is not counted: there may be hundreds of rows. */
+  readonly count: number | null;
+}
+
+function placeOf(el: Element): Place {
+  const name = nameOf(el);
+  if (idsOf(el)) return { el, name, turn: 0, count: null };
+  const alike = alikeIn(el.parentElement, name);
+  return { el, name, turn: alike.indexOf(el), count: alike.length };
+}
 
 /**
  * Remembers where a control stands in its panel. Answers what finds it from then on, however often that is redrawn: the
@@ -18,20 +36,16 @@ const alikeIn = (parent: Element | null, name: string): Element[] =>
  * drawing of the panel that is not on the page yet.
  */
 export function finderOf<E extends Element>(control: E, panel: Element = document.body) {
-  const path: { readonly el: Element; readonly name: string; readonly turn: number; readonly count: number }[] = [];
-  for (let el: Element | null = control; el && el !== panel; el = el.parentElement) {
-    const name = nameOf(el);
-    const alike = alikeIn(el.parentElement, name);
-    path.push({ el, name, turn: alike.indexOf(el), count: alike.length });
-  }
+  const path: Place[] = [];
+  for (let el: Element | null = control; el && el !== panel; el = el.parentElement) path.push(placeOf(el));
   return (drawing = panel): E | null => {
     const kept = drawing === panel ? path.findIndex(({ el }) => el.isConnected) : -1;
-    let at = path[kept]?.el ?? drawing;
+    let at: Element | undefined = path[kept]?.el ?? drawing;
     for (const { name, turn, count } of path.slice(0, kept < 0 ? path.length : kept).reverse()) {
-      const alike = alikeIn(at, name);
+      const alike: Element[] = alikeIn(at, name);
       // When one of them has gone, nobody knows which.
-      if (alike.length !== count) return null;
-      at = alike[turn];
+      at = alike.length === (count ?? alike.length) ? alike[turn] : undefined;
+      if (!at) return null;
     }
     return at as E;
   };
