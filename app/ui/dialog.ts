@@ -56,8 +56,8 @@ export function openDialog<T>(opts: DialogOptions<T>): Promise<T> {
       box.tabIndex = -1;
       box.focus({ preventScroll: true });
       eventManager.on(box, 'keydown', (event) => {
-        // The key that opened it may still be down, and one on a button of the dialog is that button's.
-        const meant = event.target === box && !event.repeat && !primary?.matches('.sb-btn-danger');
+        // One on a button of the dialog is that button's.
+        const meant = event.target === box && !primary?.matches('.sb-btn-danger');
         if (meant) pressOnEnter(event, () => primary?.click());
       });
       return;
@@ -86,7 +86,8 @@ export function addDialogButtons(
 export function pressOnEnter(event: KeyboardEvent, press: () => void): void {
   if (event.key !== 'Enter') return;
   event.preventDefault();
-  press();
+  // The key that opened the dialog may still be down.
+  if (!event.repeat) press();
 }
 
 /** Focuses a field with its text selected, so that typing replaces it. */
