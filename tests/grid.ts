@@ -115,6 +115,10 @@ export async function tapAt(fingers: Fingers, { x, y }: { x: number; y: number }
   await Promise.all(Array.from({ length: times }, () => [fingers.down(1, x, y), fingers.up(1)]).flat());
 }
 
+/** To the page all presses come at the same moment from now on, however busy the machine is. */
+export const atOnce = (page: Page) =>
+  page.evaluate(() => void Object.defineProperty(Event.prototype, 'timeStamp', { value: performance.now() }));
+
 /** After the store's answer to all that was sent has been painted. */
 export const drawn = (page: Page) =>
   page.evaluate(async () => {

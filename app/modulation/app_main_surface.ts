@@ -6,6 +6,8 @@ import { installMixin, type PelmatraApp } from '../shell/app';
 import type { Redraw } from '../shell/fields';
 import {
   type ApplyToPoints,
+  appears,
+  byId,
   CurveEditor,
   type CurveEditorOptions,
   type CurveNode,
@@ -54,9 +56,12 @@ export class AppMainSurface {
 
   /** The grid hides under whatever is open, and comes back with the last of them. */
   _syncMainAreaModes(this: PelmatraApp): void {
+    const { body } = document;
+    const before = body.matches('.auto-edit-mode, .graph-mode');
     const editing = this._automationEditState || this._envEditState || this._sampleEditState;
-    document.body.classList.toggle('auto-edit-mode', Boolean(editing) && !this.portraitMode);
-    document.body.classList.toggle('graph-mode', this._graphOpen && !this.portraitMode);
+    body.classList.toggle('auto-edit-mode', Boolean(editing) && !this.portraitMode);
+    body.classList.toggle('graph-mode', this._graphOpen && !this.portraitMode);
+    if (!before && this._mainAreaEditorUp() && !this.portraitMode) appears(byId('main-area'), '.pads-row, .kb-row');
   }
 
   /** A gesture on a curve whose points had changed under it; it wrote nothing. */

@@ -4,6 +4,7 @@ import { platform } from '../engine/platform';
 import { eventManager } from '../ui/event_manager';
 import { leaveField } from '../ui/focus';
 import { byId, cancelTopDialog, createEl, DIALOG_OVERLAY_SEL, textEl } from '../ui/html';
+import { appears } from '../ui/unseen';
 import { asView, installMixin, type PelmatraApp } from './app';
 import type { ViewName } from './fields';
 
@@ -51,6 +52,7 @@ export class AppViews {
 
     if (next !== 'sequencer') this._closeSidebar();
     this._applyViewVisibility();
+    appears(byId(SCREENS[next]));
     if (next === 'song') this._renderSongView();
     else if (next === 'settings') {
       // Here devices are looked for: the list asks for leave to see them, and their arrival draws the screen again.

@@ -3,7 +3,7 @@
 
 import { clampTo } from '../../vocabulary';
 import { installMixin, type PelmatraApp } from '../shell/app';
-import { byId, claimTouches } from '../ui';
+import { appears, byId, claimTouches } from '../ui';
 
 /** Pixels sideways up to which a press on the handle is a tap. */
 const TAP_SLOP = 8;
@@ -55,7 +55,8 @@ const isOpen = () => document.body.classList.contains('sidebar-open');
 const isDragged = (part: HTMLElement) => part.classList.contains('dragging');
 
 export class AppDrawer {
-  _openSidebar(): void {
+  _openSidebar(this: PelmatraApp): void {
+    if (this.portraitMode && !isOpen()) appears(byId('sidebar'));
     document.body.classList.add('sidebar-open');
   }
 

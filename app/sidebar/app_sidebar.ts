@@ -5,7 +5,7 @@ import type { KitId } from '../../vocabulary';
 import { installMixin, type PelmatraApp } from '../shell/app';
 import type { Timer } from '../store/fields';
 import { nextFrame } from '../store/next_frame';
-import { byId, createEl, eventManager, isPressed, textEl } from '../ui';
+import { appears, byId, createEl, eventManager, isPressed, textEl } from '../ui';
 
 /** What a view is about to draw. Its instance is the one pattern, track or step that it shows. */
 export interface SidebarWhere {
@@ -34,6 +34,7 @@ export class AppSidebar {
     if (this._automationEditState && this._automationEditContextKey !== contextKey) this._exitAutomationEdit();
     if (this._sampleEditState && this._sampleEditContextKey !== contextKey) this._exitSampleEdit();
     // Read before the panel is emptied, which takes the offset to 0.
+    if (scrollKey !== this._sidebarScrollKey) appears(sidebar, '.sb-tabs');
     this._sidebarSavedScroll = scrollKey === this._sidebarScrollKey ? sidebar.scrollTop : 0;
     this._sidebarScrollKey = scrollKey;
     this._sidebarContextKey = contextKey;

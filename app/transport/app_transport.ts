@@ -3,7 +3,7 @@
 
 import type { RemoteTransportEvent } from '../../vocabulary';
 import { installMixin, type PelmatraApp } from '../shell/app';
-import { byId, eventManager } from '../ui';
+import { appears, byId, eventManager } from '../ui';
 import { trailOf } from './playhead';
 
 export class AppTransport {
@@ -39,7 +39,10 @@ export class AppTransport {
     if (!menu || !button) return;
     button.addEventListener('click', (event) => {
       event.stopPropagation();
-      if (menu.classList.contains('hidden')) this._renderAppMenu(menu);
+      if (menu.classList.contains('hidden')) {
+        this._renderAppMenu(menu);
+        appears(menu);
+      }
       menu.classList.toggle('hidden');
     });
     document.addEventListener('click', ({ target }) => {

@@ -18,4 +18,5 @@ export * from './pointers';
 export * from './range_input';
 export * from './redrawn';
 export * from './select_button';
+export * from './unseen';
 export * from './value_dialog';

@@ -4,14 +4,13 @@
 // `isPressed`, or leaves the waiting to `whenFree`.
 
 import { finderOf } from './redrawn';
+import { isUnseen } from './unseen';
 
 /** How far a finger may travel, on each axis, and still tap. */
 const TAP_SLOP = 12;
 /** The second tap of a double tap comes within this time and distance, and belongs to what the first one pressed. */
 const ECHO_MS = 300;
 const ECHO_PX = 24;
-/** Nobody answers in this time what has just come onto the screen. */
-const UNSEEN_MS = 100;
 /** A list still moves while its scroll events follow each other like this. */
 const GLIDE_MS = 120;
 /** A click comes this soon behind its lift, or never. */
@@ -54,8 +53,6 @@ const KEYED = 'button, a, select-button, [role=option], input:is([type=range], [
 /** Oldest first. */
 let presses: readonly Press[] = [];
 let count = 0;
-/** When something was last laid over the page, or taken from it. */
-let stirredAt = 0;
 /** A finger scrolls, by the browser's hand or by ours. */
 let panning = false;
 let glide: { readonly el: EventTarget | null; readonly at: number } = { el: null, at: Number.NEGATIVE_INFINITY };
@@ -82,16 +79,10 @@ const misses = (press: Press, el: Element): boolean => !isSame(el, press) && !st
 
 const isNear = (press: Press, x: number, y: number): boolean => Math.hypot(press.x - x, press.y - y) < ECHO_PX;
 
-/** The tap of a double one that hits what the first has opened, uncovered or put in its place. */
+/** The tap of a double one that hits what the first has uncovered, or put in its place. */
 function isEcho({ x, y, at }: Landing, target: Element): boolean {
   const first = presses.findLast((press) => press.still && !press.idle && isNear(press, x, y));
-  const newest = presses.at(-1);
-  if (!first || !newest) return false;
-  // What came onto the screen since a press elsewhere is that one's doing.
-  if (newest !== first && !newest.idle && stirredAt > newest.at) return false;
-  // What waited for the engine may open right before the next tap.
-  const tooSoon = at - (first.lifted ?? at) < ECHO_MS || (first === newest && at - stirredAt < UNSEEN_MS);
-  return tooSoon && misses(first, target);
+  return first !== undefined && at - (first.lifted ?? at) < ECHO_MS && misses(first, target);
 }
 
 /** A touch on a list that glides only stops it. A slider knows itself whether it is slid. */
@@ -187,7 +178,7 @@ function onDown(event: PointerEvent): void {
     panning = false;
   }
   const landing = { pointer, kind, x, y, at };
-  const idle = stopsGlide(landing, target) || isEcho(landing, target);
+  const idle = isUnseen(target, at) || stopsGlide(landing, target) || isEcho(landing, target);
   begin(landing, target, idle);
   if (idle) event.stopPropagation();
 }
@@ -326,9 +317,6 @@ function watch(): void {
   // Whoever took the window keeps the lifts.
   addEventListener('blur', () => endAll());
   document.addEventListener('visibilitychange', () => endAll());
-  new MutationObserver(() => {
-    stirredAt = performance.now();
-  }).observe(document.body, { childList: true });
 }
 
 if (globalThis.document) watch();

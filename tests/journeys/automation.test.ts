@@ -37,6 +37,7 @@ test.each(['landscape', 'phone'] as const)('a lane is drawn while the music play
     await fingers.up(1);
     await settled(page);
   };
+  await middleOf(curve);
   await draw(0.02, 0.5);
   await draw(0.45, 0.5);
   await draw(0.57, 0.02);

@@ -2,6 +2,7 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import type { PelmatraApp } from '../../app/shell/app';
+import { aim } from '../aim';
 import { launch, openApp, SIZES } from '../app';
 
 declare const app: PelmatraApp;
@@ -32,7 +33,7 @@ test('a click that moves a little turns nothing, a drag needs no hold, and the w
   const { page, mouse, press, errors } = await open();
   const before = await stored(page);
   const knob = page.locator('#sidebar .knob-canvas').nth(1);
-  await knob.hover();
+  await aim(knob);
   const { x, y } = (await knob.boundingBox())!;
   for (const clickCount of [1, 2]) {
     await mouse.move(x + 10, y + 10);
@@ -47,7 +48,9 @@ test('a click that moves a little turns nothing, a drag needs no hold, and the w
   await page.evaluate(() => app._openTrackList());
   const names = () => page.locator('.manage-label').allTextContents();
   const [, second] = await names();
-  const grip = (await page.locator('#list-reorder-dialog .manage-handle').first().boundingBox())!;
+  const handle = page.locator('#list-reorder-dialog .manage-handle').first();
+  await aim(handle);
+  const grip = (await handle.boundingBox())!;
   await mouse.move(grip.x + 5, grip.y + 5);
   await mouse.down();
   await mouse.move(grip.x + 5, grip.y + 110, { steps: 3 });

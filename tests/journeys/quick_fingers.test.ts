@@ -2,7 +2,7 @@
 import type { Page } from 'playwright-core';
 import { describe, expect, test } from 'vitest';
 import type { PelmatraApp } from '../../app/shell/app';
-import { drawn, type Entry, openGrid, tapAt } from '../grid';
+import { atOnce, drawn, type Entry, openGrid, tapAt } from '../grid';
 import { middleOf } from '../touch';
 
 declare const app: PelmatraApp;
@@ -244,7 +244,9 @@ test('an undo by the other thumb takes back what a curve was drawn to, and the r
     app._selectPad(track);
   });
   await fingers.tap(page.locator('.auto-lane .env-curve-preview').first());
-  const box = (await page.locator('.lane-curve .auto-curve-bg').boundingBox())!;
+  const curve = page.locator('.lane-curve .auto-curve-bg');
+  await middleOf(curve);
+  const box = (await curve.boundingBox())!;
   const height = (v: number) => box.y + box.height * (1 - v);
   const middle = async () => {
     await drawn(page);
@@ -310,10 +312,6 @@ test('the second tap on Close means nothing to the grid, and the next touch play
   await expect.poll(async () => (await entries()).length).toBe(1);
 });
 
-/** To the page all presses come at the same moment from now on, however busy the machine is. */
-const atOnce = (page: Page) =>
-  page.evaluate(() => void Object.defineProperty(Event.prototype, 'timeStamp', { value: performance.now() }));
-
 test('a switch whose rows have come into the panel is switched back by the next tap', async () => {
   const { page, fingers, tap } = await openGrid('landscape', 16, [2, 1]);
   await tap(2);
@@ -326,21 +324,25 @@ test('a switch whose rows have come into the panel is switched back by the next 
   await expect.poll(rows).toBe(0);
 });
 
-test('a press on what a press elsewhere has opened counts, however soon', async () => {
+test('a press means nothing to what has just opened, wherever it lands, and counts a moment later', async () => {
   const { page, fingers } = await openGrid('landscape', 16);
-  const opened = async () => {
-    await page.evaluate(() => void app._openAboutDialog());
-    return middleOf(page.locator('#about-dialog .knob-dialog-btn'));
-  };
-  const closed = () => expect.poll(() => page.locator('#about-dialog').count()).toBe(0);
-  const close = await opened();
-  await atOnce(page);
-  await tapAt(fingers, close);
-  await closed();
-  await fingers.tap(page.locator('.kp-project'));
-  await opened();
-  await tapAt(fingers, close);
-  await closed();
+  const about = page.locator('#about-dialog');
+  const open = () => page.evaluate(() => void app._openAboutDialog());
+  await open();
+  const close = await middleOf(about.locator('.knob-dialog-btn'));
+  await page.keyboard.press('Escape');
+  for (const place of [close, { x: 4, y: 4 }]) {
+    // Before it was there to be seen.
+    await atOnce(page);
+    await open();
+    await tapAt(fingers, place);
+    await drawn(page);
+    expect(await about.count()).toBe(1);
+    await page.waitForTimeout(300);
+    await atOnce(page);
+    await tapAt(fingers, place);
+    await expect.poll(() => about.count()).toBe(0);
+  }
 });
 
 test('a question that the engine is late for is asked once', async () => {

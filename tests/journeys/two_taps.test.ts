@@ -1,6 +1,6 @@
 /**
- * Two quick taps where one was meant: whatever the first opens, closes or puts in its place, the second means nothing to it.
- * The walk finds what there is to tap by itself, screen by screen. The setting WALK makes it try every control, and not one
+ * Two quick taps where one was meant, and two thumbs where one opens what the other then lands on: whatever the first tap
+ * opens, closes or puts in its place, the second means nothing to it. The walk finds what there is to tap by itself, screen by screen. The setting WALK makes it try every control, and not one
  * of each kind.
  */
 import type { Page } from 'playwright-core';
@@ -12,11 +12,15 @@ import { touch } from '../touch';
 declare const app: PelmatraApp;
 declare const walk: ReturnType<typeof walker>;
 
-interface Spot {
-  readonly key: string;
-  readonly kind: string;
+interface Place {
   readonly x: number;
   readonly y: number;
+}
+
+interface Spot extends Place {
+  readonly key: string;
+  readonly kind: string;
+  readonly look: string;
 }
 
 /** Runs in the page: what can be tapped there, and what there is to be seen. */
@@ -32,8 +36,14 @@ function walker() {
   const neverSays = /quit|factory|upload|download|full ?screen|restart|bluetooth|send|share|undo|redo/i;
   const top = () => [...document.querySelectorAll(overlays)].at(-1);
   const shown = (selector: string) => document.querySelector(selector)?.checkVisibility() === true;
-  const words = (el: Element) =>
-    (el.getAttribute('aria-label') || el.getAttribute('title') || el.textContent?.trim() || el.id).slice(0, 30);
+  /** What a list offers may change; what it is called stands before it. */
+  const words = (el: Element) => {
+    const own = el.matches('select-button') ? el.previousElementSibling : el;
+    return (el.getAttribute('aria-label') || el.getAttribute('title') || own?.textContent?.trim() || el.id).slice(
+      0,
+      30,
+    );
+  };
 
   /** The screen in a few words. */
   const screen = () => {
@@ -47,8 +57,9 @@ function walker() {
     return [activeView, panel, surface, shown('#app-menu') ? 'menu' : '', title, depth].join(' | ');
   };
 
-  const controls = () => {
-    const within = top() ?? (shown('#app-menu') ? document.getElementById('app-menu')! : document.body);
+  const controls = (everywhere = false) => {
+    const uppermost = top() ?? (shown('#app-menu') ? document.getElementById('app-menu')! : document.body);
+    const within = everywhere ? document.body : uppermost;
     const found = [...within.querySelectorAll<HTMLElement>(tappable), ...(top() ? [top() as HTMLElement] : [])];
     const seen = new Map<string, number>();
     return found.flatMap((el) => {
@@ -85,6 +96,7 @@ function walker() {
     }
   };
   let project = '';
+  let turnedAt = 0;
   const touched: { readonly type: string; readonly at: number }[] = [];
   for (const type of ['pointerdown', 'pointerup']) {
     addEventListener(type, ({ timeStamp }) => touched.push({ type, at: timeStamp }), true);
@@ -92,6 +104,13 @@ function walker() {
   return {
     /** How long the finger was away before its newest tap: a busy machine stretches it. */
     gap: () => touched.at(-2)!.at - touched.at(-3)!.at,
+    /** Waits until there is something else to be seen. */
+    async turned(from: string) {
+      for (let looks = 0; looks < 100 && screen() === from; looks++) await new Promise((next) => setTimeout(next, 10));
+      turnedAt = performance.now();
+    },
+    /** How long that had been there when the newest tap came. */
+    seenFor: () => touched.at(-2)!.at - turnedAt,
     screen,
     settled,
     /** Its items by their order: what is made anew has new ids. */
@@ -138,9 +157,15 @@ function walker() {
     spots(): Spot[] {
       return controls().flatMap(({ el, kind, key }) => {
         const at = place(el);
-        return at ? [{ key, kind, ...at }] : [];
+        return at ? [{ key, kind, look: `${el.className} ${Math.round(at.x)} ${Math.round(at.y)}`, ...at }] : [];
       });
     },
+    /** All that is there, covered or not, by name and by place: the same control may read something else later. */
+    known: () =>
+      controls(true).flatMap(({ el, key }) => {
+        const { x, y, width, height } = el.getBoundingClientRect();
+        return [key, `${el.className} ${Math.round(x + width / 2)} ${Math.round(y + height / 2)}`];
+      }),
     find(wanted: string) {
       const control = controls().find(({ key }) => key === wanted);
       return control ? place(control.el) : null;
@@ -150,6 +175,10 @@ function walker() {
 
 const GAPS = [60, 90, 130, 170, 210, 240];
 const LONGEST_GAP = 280;
+/** So long after something has opened the other thumb lands on it, and so late it may come on a busy machine. */
+const MEANWHILE = [20, 60, 100, 140, 180];
+const STILL_UNSEEN = 240;
+const AIM_MS = 320;
 
 async function tryEverything(page: Page): Promise<{ tried: number; faults: string[] }> {
   const fingers = await touch(page);
@@ -166,9 +195,9 @@ async function tryEverything(page: Page): Promise<{ tried: number; faults: strin
   const faults: string[] = [];
   let tried = 0;
   let last = { x: 0, y: 0, at: 0 };
-  const tap = async ({ x, y }: { x: number; y: number }) => {
-    await fingers.down(1, x, y);
-    await fingers.up(1);
+  const tap = async ({ x, y }: Place, finger = 1) => {
+    await fingers.down(finger, x, y);
+    await fingers.up(finger);
     last = { x, y, at: Date.now() };
   };
   const look = () =>
@@ -182,10 +211,28 @@ async function tryEverything(page: Page): Promise<{ tried: number; faults: strin
       async ([path, wanted]) => (path && (await walk.goTo(path)) ? null : walk.find(wanted)),
       [road, key] as const,
     );
-    if (at && Math.hypot(at.x - last.x, at.y - last.y) < 30) {
-      await page.waitForTimeout(Math.max(0, 350 - (Date.now() - last.at)));
+    if (road) await page.waitForTimeout(AIM_MS);
+    else if (at && Math.hypot(at.x - last.x, at.y - last.y) < 30) {
+      await page.waitForTimeout(Math.max(0, AIM_MS - (Date.now() - last.at)));
     }
     return at;
+  };
+  /** What this control and then another press come to, as soon as the machine is quick enough for them. */
+  const both = async (
+    from: string,
+    road: readonly string[],
+    key: string,
+    press: (first: Place) => Promise<unknown>,
+  ) => {
+    for (let time = 0; time < 5; time++) {
+      const first = await reach(road, key);
+      if (!first || (await page.evaluate(() => walk.screen())) !== from) return null;
+      await tap(first);
+      const late = await press(first);
+      const seen = await look();
+      if (!late) return seen;
+    }
+    return null;
   };
 
   const roads: string[][] = [[]];
@@ -194,6 +241,8 @@ async function tryEverything(page: Page): Promise<{ tried: number; faults: strin
     const here = await look();
     if (lost || met.has(here.screen)) continue;
     met.add(here.screen);
+    await page.waitForTimeout(AIM_MS);
+    const before = await page.evaluate(() => walk.known());
     let moved = false;
     for (const { key, kind } of await page.evaluate(() => walk.spots())) {
       const known = process.env.WALK ? `${here.screen} ${key}` : kind;
@@ -206,29 +255,38 @@ async function tryEverything(page: Page): Promise<{ tried: number; faults: strin
       moved = once.screen !== here.screen || once.document !== here.document;
       if (once.screen === here.screen) continue;
       if (road.length < 3) roads.push([...road, key]);
-      const gap = GAPS[tried++ % GAPS.length];
-      let twice = once;
-      for (let time = 0; time < 5; time++) {
-        const again = await reach(road, key);
-        if (!again) break;
-        await tap(again);
+      const opened = (await page.evaluate(() => walk.spots())).filter(
+        ({ key: name, look: seen }) => !before.includes(name) && !before.includes(seen),
+      );
+      const gap = GAPS[tried % GAPS.length];
+      const twice = await both(here.screen, road, key, async (first) => {
         await page.waitForTimeout(gap);
-        await tap(again);
-        const seen = await look();
-        if ((await page.evaluate(() => walk.gap())) > LONGEST_GAP) continue;
-        twice = seen;
-        break;
-      }
-      const story = `${[...road, key].join(' > ')}, ${gap} ms`;
-      if (twice.document !== once.document) faults.push(`${story}: the project is another one`);
-      else if (twice.screen !== once.screen && twice.screen !== here.screen)
-        faults.push(`${story}: ${twice.screen} and not ${once.screen}`);
+        await tap(first);
+        return (await page.evaluate(() => walk.gap())) > LONGEST_GAP;
+      });
+      const story = [...road, key].join(' > ');
+      if (twice && twice.document !== once.document) faults.push(`${story}, ${gap} ms: the project is another one`);
+      else if (twice && twice.screen !== once.screen && twice.screen !== here.screen)
+        faults.push(`${story}, ${gap} ms: ${twice.screen} and not ${once.screen}`);
+
+      const other = opened[tried % opened.length];
+      const later = MEANWHILE[tried++ % MEANWHILE.length];
+      const disturbed =
+        other &&
+        (await both(here.screen, road, key, async () => {
+          await page.evaluate((from) => walk.turned(from), here.screen);
+          await page.waitForTimeout(later);
+          await tap(other, 2);
+          return (await page.evaluate(() => walk.seenFor())) > STILL_UNSEEN;
+        }));
+      if (disturbed && (disturbed.document !== once.document || disturbed.screen !== once.screen))
+        faults.push(`${story}, and ${later} ms later ${other.key}: ${disturbed.screen} and not ${once.screen}`);
     }
   }
   return { tried, faults };
 }
 
-test('a second tap means nothing to what the first one opened', async () => {
+test('a second tap, by the same thumb or the other, means nothing to what the first one opened', async () => {
   const walked = (['smallPhone', 'landscape'] as const).map(async (size) => {
     const { page } = await openApp({ size });
     await page.waitForSelector('#steps-area:not(.steps-area-pending) .seq-pad-row');

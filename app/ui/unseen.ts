@@ -1,0 +1,38 @@
+// What has come onto the screen a moment ago takes no press: whoever presses there has aimed at what it covers, or at
+// what stood in its place. Dialogs and notices are noticed by themselves, all else is told of by who shows it.
+
+/** Nobody aims at something new in less time. */
+const UNSEEN_MS = 250;
+
+interface Surface {
+  /** When it was first painted. */
+  readonly at: number;
+  /** Parts of it that are what they were before. */
+  readonly staying: string | null;
+}
+
+const surfaces = new WeakMap<Element, Surface>();
+
+/** Tells that a surface appears now, or shows something else but for the parts that stay. */
+export function appears(surface: Element | null, staying: string | null = null): void {
+  if (!surface) return;
+  surfaces.set(surface, { at: Number.POSITIVE_INFINITY, staying });
+  // Behind the paint.
+  requestAnimationFrame(() => setTimeout(() => surfaces.set(surface, { at: performance.now(), staying })));
+}
+
+/** Whether nobody can have seen it when it was pressed. */
+export function isUnseen(target: Element, pressedAt: number): boolean {
+  for (let el: Element | null = target; el; el = el.parentElement) {
+    const surface = surfaces.get(el);
+    if (!surface || pressedAt - surface.at >= UNSEEN_MS) continue;
+    if (!surface.staying || !target.closest(surface.staying)) return true;
+  }
+  return false;
+}
+
+if (globalThis.document) {
+  new MutationObserver((changes) => {
+    for (const node of changes.flatMap(({ addedNodes }) => [...addedNodes])) if (node instanceof Element) appears(node);
+  }).observe(document.body, { childList: true });
+}
