@@ -2,7 +2,7 @@
 
 import type { TrackId } from '../../vocabulary';
 import { installMixin, type PelmatraApp } from '../shell/app';
-import { DOUBLE_TAP_MS, eventManager, pressNumber } from '../ui';
+import { eventManager, isDoubleTap } from '../ui';
 import {
   type DragMode,
   movedHead,
@@ -64,7 +64,7 @@ export class AppGridGestures {
 
   /** A press that left its entry as it was: a copy after a still long press, else a tap. */
   _onStepDragUnchanged(this: PelmatraApp, ctx: StepGesture, track: TrackId, stepIdx: number): void {
-    if (!ctx.held || ctx.strayed) this._onStepClick(track, stepIdx);
+    if (!ctx.held || ctx.strayed) this._onStepClick(track, stepIdx, ctx);
     else if (this._copyStep({ pattern: this._viewPattern, track, step: stepIdx }))
       this._flashStepCopied(track, stepIdx);
   }
@@ -77,7 +77,7 @@ export class AppGridGestures {
     }
   }
 
-  _onStepClick(this: PelmatraApp, track: TrackId, stepIdx: number): void {
+  _onStepClick(this: PelmatraApp, track: TrackId, stepIdx: number, tap: Partial<StepGesture> = {}): void {
     const pad = this._viewedPos(track);
     if (pad === null) return;
     this._initAudio();
@@ -86,21 +86,8 @@ export class AppGridGestures {
     // An entry that was made a moment ago shows before the store tells of it.
     const drawn = this._stepCell(pad, stepIdx)?.classList.contains('active');
     const filled = drawn || step.active || step.notes.length > 0;
-    if (this._isDoubleStepTap(track, stepIdx) && filled) this._clearTappedStep(track, stepIdx);
+    if (isDoubleTap(tap, `step ${track} ${stepIdx}`) && filled) this._clearTappedStep(track, stepIdx);
     else this._selectTappedStep(track, stepIdx, filled ? null : step.span || 1);
-  }
-
-  _isDoubleStepTap(this: PelmatraApp, track: TrackId, step: number): boolean {
-    const now = Date.now();
-    const press = pressNumber();
-    const inRow = press - this._lastStepClickPress <= 1;
-    const again = this._lastStepClickTrack === track && this._lastStepClickStep === step && inRow;
-    const soon = now - this._lastStepClickTime < DOUBLE_TAP_MS;
-    this._lastStepClickTrack = track;
-    this._lastStepClickStep = step;
-    this._lastStepClickTime = now;
-    this._lastStepClickPress = press;
-    return again && soon;
   }
 
   _clearTappedStep(this: PelmatraApp, track: TrackId, step: number): void {

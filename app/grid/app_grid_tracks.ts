@@ -3,7 +3,7 @@
 import type { TrackId } from '../../vocabulary';
 import { installMixin, type PelmatraApp } from '../shell/app';
 import type { Timer } from '../store/fields';
-import { DOUBLE_TAP_MS, eventManager, LONG_PRESS_MS, LONG_PRESS_SLOP_PX, pressNumber } from '../ui';
+import { eventManager, isDoubleTap, LONG_PRESS_MS, LONG_PRESS_SLOP_PX } from '../ui';
 
 /** The one press on a track name that may still become a long one. */
 export interface PadNameHold {
@@ -52,7 +52,7 @@ export class AppGridTracks {
       this._endPadNameHold();
       if (event.button === 0) this._padNameHold = this._startPadNameHold(event, track);
     });
-    eventManager.on(el, 'click', (event) => this._onPadNameClick(track, pressNumber(event)));
+    eventManager.on(el, 'click', (tap) => this._onPadNameClick(track, tap));
   }
 
   /** Listens on the page: the button may be rebuilt under the finger, and would then never hear of its lift. */
@@ -87,18 +87,12 @@ export class AppGridTracks {
   }
 
   /** Double taps are timed here: the first tap may rebuild the button, and the browser then sees two single ones. */
-  _onPadNameClick(this: PelmatraApp, track: TrackId, press = pressNumber()): void {
+  _onPadNameClick(this: PelmatraApp, track: TrackId, tap: Partial<MouseEvent> = {}): void {
     if (this._padHoldFired) {
       this._padHoldFired = false;
       return;
     }
-    const now = Date.now();
-    const again = this._lastPadClickTrack === track && press - this._lastPadClickPress <= 1;
-    const double = again && now - this._lastPadClickTime < DOUBLE_TAP_MS;
-    this._lastPadClickTrack = track;
-    this._lastPadClickTime = now;
-    this._lastPadClickPress = press;
-    if (double) this._togglePadFlag(track, 'muted', 'togglePadMuted');
+    if (isDoubleTap(tap, `name ${track}`)) this._togglePadFlag(track, 'muted', 'togglePadMuted');
     else this._selectPad(track);
   }
 }

@@ -3,7 +3,7 @@
 
 import { SCALE_CHROMATIC_MASK } from '../../vocabulary';
 import { installMixin, type PelmatraApp } from '../shell/app';
-import { addDialogRow, createNumberField, DOUBLE_TAP_MS, eventManager, midiNoteName, pressNumber, textEl } from '../ui';
+import { addDialogRow, createNumberField, eventManager, isDoubleTap, midiNoteName, textEl } from '../ui';
 import type { KeyScale } from './key_layout';
 import { OCTAVE_MAX, OCTAVE_MIN, octaveFor } from './octave_follow';
 import { RibbonKeyboard } from './ribbon_keyboard';
@@ -21,7 +21,7 @@ export class AppKeyboard {
       holdOn: () => this.kbHold,
       onHold: () => this._kbToggleHold(),
       accentOn: () => this.kbAccent,
-      onAccent: () => this._kbAccentTap(),
+      onAccent: (tap) => this._kbAccentTap(tap),
       onOctave: (dir) => this._kbShiftOctave(dir),
       onPress: (note) => this._kbPress(note),
       onNoteOn: (note, press) => this._kbNoteOn(note, press),
@@ -111,15 +111,10 @@ export class AppKeyboard {
   }
 
   /** The second tap of a double one switches back what the first did. */
-  _kbAccentTap(this: PelmatraApp): void {
-    const now = Date.now();
-    const press = pressNumber();
-    const double = now - this._lastAccentTapTime < DOUBLE_TAP_MS && press - this._lastAccentTapPress <= 1;
-    this._lastAccentTapTime = double ? 0 : now;
-    this._lastAccentTapPress = press;
+  _kbAccentTap(this: PelmatraApp, tap: MouseEvent): void {
     this.kbAccent = !this.kbAccent;
     this._kbAccentChanged();
-    if (double) this._openAccentDialog();
+    if (isDoubleTap(tap, 'accent')) this._openAccentDialog();
   }
 
   _kbAccentChanged(this: PelmatraApp): void {

@@ -23,7 +23,7 @@ export interface RibbonOptions extends NoteRoads {
   holdOn?(): boolean;
   onHold?(): void;
   accentOn?(): boolean;
-  onAccent?(): void;
+  onAccent?(tap: MouseEvent): void;
   onOctave?(dir: -1 | 1): void;
   /** Puts the host's own controls on top of the column beside the keys. */
   leftSlot?(column: HTMLElement): void;
@@ -81,7 +81,7 @@ export class RibbonKeyboard {
       const row = createEl('div', { class: 'kb-btn-row' }, column);
       if (opts.onAccent) {
         this.accentButton = textEl('button', 'kb-accent-btn', 'Acct', row);
-        eventManager.on(this.accentButton, 'click', () => opts.onAccent?.());
+        eventManager.on(this.accentButton, 'click', (tap) => opts.onAccent?.(tap));
       }
       if (opts.onHold) {
         this.holdButton = textEl('button', 'kb-hold-btn', 'Hold', row);

@@ -215,7 +215,7 @@ export class CreateDrag {
     const { track, step } = this.gesture;
     if (!this.made) this.view._applyStepCreate(track, step, this.span);
     else if (this.span > 1) this.view._applyStepResizeEnd(track, step, this.span);
-    else this.view._onStepClick(track, step);
+    else this.view._onStepClick(track, step, this.gesture);
   }
 
   private cancel(): void {

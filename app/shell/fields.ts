@@ -209,13 +209,6 @@ export class GridFields {
   _stepElByPad: (Map<number, Element[]> | null)[] = [];
   _seqScrollTop = 0;
   _seqScrollLeft = 0;
-  _lastPadClickTrack: TrackId | null = null;
-  _lastPadClickTime = 0;
-  _lastPadClickPress = 0;
-  _lastStepClickTrack: TrackId | null = null;
-  _lastStepClickStep = -1;
-  _lastStepClickTime = 0;
-  _lastStepClickPress = 0;
   _padHoldFired = false;
   _padNameHold: PadNameHold | null = null;
   _stepsAreaRenderPending = false;
@@ -224,8 +217,6 @@ export class GridFields {
   /** What the engine was last told; null before the first time, so that even a default is sent once. */
   _lastKbHoldPushed: boolean | null = null;
   _lastNoteVelocityPushed: number | null = null;
-  _lastAccentTapTime = 0;
-  _lastAccentTapPress = 0;
   /** Where the ribbon goes, until the store has moved. */
   _octaveUnderWay: { readonly octave: number } | null = null;
   /** The notice about lost fingers waits for somebody to see the page. */

@@ -4,7 +4,7 @@
 import { clampTo, ctrlCurveShape, ctrlCurveUnshape } from '../../vocabulary';
 import { ccPositionStep, clampIndex, detentAt, indexForValue, intSteps } from './detents';
 import { createEl, SVG_NS, textEl } from './html';
-import { pressNumber } from './pointers';
+import { isDoubleTap } from './pointers';
 import { type CcConfig, openValueDialog, type ValueUnit } from './value_dialog';
 
 export type KnobValue = number | string;
@@ -115,7 +115,6 @@ export class Knob<V = number> {
   private format: KnobOptions<V>['format'];
   private recordArmed: (() => boolean) | null = null;
   private press: Press | null = null;
-  private lastTap: { readonly at: number; readonly press: number } | null = null;
 
   constructor(
     container: Element,
@@ -308,7 +307,7 @@ export class Knob<V = number> {
     const touch = this.followedTouch(event as TouchEvent);
     if (!touch) return;
     try {
-      if (event.type === 'touchend' && this.svg.isConnected && this._judgeTap(touch)) {
+      if (event.type === 'touchend' && this._judgeTap(touch) && this.svg.isConnected) {
         if (event.cancelable) event.preventDefault();
         this._openDialog();
       }
@@ -326,15 +325,11 @@ export class Knob<V = number> {
   };
 
   /** Whether this lift makes a double tap. */
-  private _judgeTap({ clientX, clientY }: PointXY): boolean {
+  private _judgeTap(touch: Touch): boolean {
     const { press } = this;
     if (!press) return false;
-    const travel = Math.max(Math.abs(clientX - press.startX), Math.abs(clientY - press.startY));
-    const tap = { at: Date.now(), press: pressNumber() };
-    const before = this.lastTap;
-    this.lastTap = travel < TAP_SLOP_PX ? tap : null;
-    if (!this.lastTap || !before) return false;
-    return tap.at - before.at < DOUBLE_TAP_KNOB_MS && tap.press - before.press <= 1;
+    const travel = Math.max(Math.abs(touch.clientX - press.startX), Math.abs(touch.clientY - press.startY));
+    return travel < TAP_SLOP_PX && isDoubleTap(touch, undefined, DOUBLE_TAP_KNOB_MS);
   }
 
   /** Every press ends here. */

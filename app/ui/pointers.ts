@@ -3,6 +3,7 @@
 // stopped here, before anybody hears of it; one whose control was only redrawn still gets its click. Who redraws asks
 // `isPressed`, or leaves the waiting to `whenFree`.
 
+import { DOUBLE_TAP_MS } from './event_manager';
 import { finderOf } from './redrawn';
 import { isUnseen } from './unseen';
 
@@ -11,6 +12,8 @@ const TAP_SLOP = 12;
 /** The second tap of a double tap comes within this time and distance, and belongs to what the first one pressed. */
 const ECHO_MS = 300;
 const ECHO_PX = 24;
+/** No finger gets further than this and back between two taps. */
+const REACH_PX = 200;
 /** A list still moves while its scroll events follow each other like this. */
 const GLIDE_MS = 120;
 /** A click comes this soon behind its lift, or never. */
@@ -27,8 +30,25 @@ interface Landing {
   readonly y: number;
 }
 
+/** What is known of a finger from one press to the next. */
+interface Finger {
+  presses: number;
+  /** Its last tap that may become a double one. */
+  tap: { readonly thing: () => string | Element | null; readonly at: number; readonly turn: number } | null;
+}
+
+/** All that tells whose press it was: a pointer's event, or a touch. */
+interface Trace {
+  readonly pointerId?: number;
+  readonly identifier?: number;
+  readonly clientX?: number;
+  readonly clientY?: number;
+}
+
 interface Press extends Landing {
-  readonly number: number;
+  readonly finger: Finger;
+  /** Its number among the presses of that finger. */
+  readonly turn: number;
   /** What was hit. */
   readonly target: Element;
   /** The control that it belongs to, as it is drawn by now. */
@@ -52,7 +72,8 @@ const KEYED = 'button, a, select-button, [role=option], input:is([type=range], [
 
 /** Oldest first. */
 let presses: readonly Press[] = [];
-let count = 0;
+/** Whoever taps without a press, like a key. */
+const nobody: Finger = { presses: 0, tap: null };
 /** A finger scrolls, by the browser's hand or by ours. */
 let panning = false;
 let glide: { readonly el: EventTarget | null; readonly at: number } = { el: null, at: Number.NEGATIVE_INFINITY };
@@ -89,10 +110,21 @@ function isEcho({ x, y, at }: Landing, target: Element): boolean {
 const stopsGlide = ({ at }: Landing, target: Element): boolean =>
   at - glide.at < GLIDE_MS && glide.el instanceof Element && glide.el.contains(target) && !target.matches('input');
 
+/** A finger goes on tapping near where it was; further away it is another one. */
+function fingerAt({ pointer, kind, x, y }: Landing): Finger {
+  const down = presses.filter(({ lifted }) => lifted === null).map(({ finger }) => finger);
+  const free = presses.filter((press) => press.kind === kind && !down.includes(press.finger));
+  const way = (press: Press) => (press.pointer === pointer ? 0 : Math.hypot(press.x - x, press.y - y));
+  const [nearest] = free.sort((one, other) => way(one) - way(other));
+  return nearest && way(nearest) < REACH_PX ? nearest.finger : { presses: 0, tap: null };
+}
+
 function begin(landing: Landing, target: Element, idle: boolean): void {
+  const finger = fingerAt(landing);
+  const turn = ++finger.presses;
   const control = finderOf(controlAt(target));
   const fresh = { touch: null, shared: false, still: true, claimed: false, clicked: false, lifted: null, over: false };
-  const press: Press = { ...landing, ...fresh, number: count, target, control, idle };
+  const press: Press = { ...landing, ...fresh, finger, turn, target, control, idle };
   presses = [...presses, press];
   if (idle) end(press);
 }
@@ -134,12 +166,17 @@ export function whenFree(part: Element, draw: () => void): void {
 }
 
 /**
- * The number of the page's newest press, or of the one that led to a click: on a busy page that may come after the next
- * press. The taps of a double one follow each other, with no press between them.
+ * Whether this tap is the second of a double one: by the same finger on the same thing, whatever others do meanwhile. The
+ * thing is the control that was pressed, also when the first tap has redrawn it, or goes by a name.
  */
-export function pressNumber(click?: MouseEvent): number {
-  const { pointerId } = (click ?? {}) as Partial<PointerEvent>;
-  return (pointerId !== undefined && newestOf(pointerId)?.number) || count;
+export function isDoubleTap(tap: Trace, name?: string, within = DOUBLE_TAP_MS): boolean {
+  const press = pressOf(tap);
+  const { finger, turn } = press ?? { finger: nobody, turn: 0 };
+  const at = press?.lifted ?? performance.now();
+  const thing = () => name ?? press?.control() ?? null;
+  const before = finger.tap;
+  finger.tap = { thing, at, turn };
+  return before?.thing() === thing() && turn - before.turn <= 1 && at - before.at < within;
 }
 
 /** Whether a touch means nothing to what it lies on: it may still scroll. */
@@ -170,7 +207,6 @@ function drop(event: Event): void {
 
 function onDown(event: PointerEvent): void {
   const { pointerId: pointer, pointerType: kind, clientX: x, clientY: y, timeStamp: at, target } = event;
-  count += 1;
   if (!event.isTrusted || !(target instanceof Element)) return;
   // The first of its kind: the lifts of all others were lost.
   if (event.isPrimary) {
@@ -261,9 +297,11 @@ function onScroll({ target, timeStamp: at }: Event): void {
 }
 
 /** Not every browser tells whose click it is. */
-const pressOf = ({ pointerId, clientX, clientY }: Partial<PointerEvent> & MouseEvent): Press | undefined =>
-  (pointerId === undefined ? undefined : newestOf(pointerId)) ??
-  presses.findLast((press) => isNear(press, clientX, clientY));
+function pressOf({ pointerId, identifier, clientX = Number.NaN, clientY = Number.NaN }: Trace): Press | undefined {
+  if (identifier !== undefined) return pressUnder(identifier);
+  const own = pointerId === undefined ? undefined : newestOf(pointerId);
+  return own ?? presses.findLast((press) => isNear(press, clientX, clientY));
+}
 
 /** A label that was clicked clicks what it names. */
 const isNamedBy = (el: Element, { target }: Press): boolean =>

@@ -2,7 +2,7 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import type { PelmatraApp } from '../../app/shell/app';
-import { drawn, openGrid, tapAt } from '../grid';
+import { atOnce, drawn, openGrid, tapAt } from '../grid';
 import { middleOf } from '../touch';
 
 declare const app: PelmatraApp;
@@ -79,4 +79,24 @@ test.each([
     counted[name] = (await made(page)) - before;
   }
   expect(counted).toEqual(wanted);
+});
+
+const TWICE: Readonly<Record<string, (page: Page) => Promise<boolean>>> = {
+  '.seq-pad-btn[data-pad="1"]': (page) => page.evaluate(() => app.mutedPads.has(1)),
+  '.seq-step.active': async (page) => (await page.locator('.seq-step.active').count()) === 0,
+  '#sidebar .knob-canvas >> nth=1': (page) => page.locator('#knob-value-dialog').isVisible(),
+};
+
+test.each(Object.entries(TWICE))('two taps on %s are a double one while the other thumb plays', async (what, done) => {
+  const { page, fingers } = await openGrid('landscape', 16, [3, 1]);
+  await page.evaluate(() => app._selectPad(app._trackIdAt(0)!));
+  const key = await middleOf(page.locator('.kb-white').nth(5));
+  const thing = await middleOf(page.locator(what));
+  await atOnce(page);
+  for (const place of [key, key, thing, key]) await tapAt(fingers, place);
+  // Whatever the first tap shows is drawn anew by now.
+  await page.evaluate(() => app._renderCurrentSidebar());
+  expect(await done(page)).toBe(false);
+  await tapAt(fingers, thing);
+  await expect.poll(() => done(page)).toBe(true);
 });
