@@ -200,6 +200,28 @@ export async function beginOnce(name: string, run: () => unknown): Promise<void>
 
 // What the browser tells
 
+/** While one finger scrolls, Chromium tells of the others by touches alone. Their pointers are made here, from this number on. */
+const MADE_HERE = 1_000_000;
+
+const isMeant = ({ isTrusted, pointerId }: PointerEvent): boolean => isTrusted || pointerId >= MADE_HERE;
+
+function makePointer(type: 'pointerdown' | 'pointermove' | 'pointerup' | 'pointercancel', touch: Touch): void {
+  const { identifier, clientX, clientY } = touch;
+  const target = touch.target as Element;
+  const hit = target.isConnected ? target : pressUnder(identifier)?.control();
+  const way = { bubbles: true, cancelable: true, composed: true, view: window };
+  const place = { clientX, clientY, pointerId: MADE_HERE + identifier, pointerType: 'touch' };
+  hit?.dispatchEvent(new PointerEvent(type, { ...way, ...place }));
+}
+
+/** Goes on for those whose pointer was made here. */
+function followTouches(type: 'pointermove' | 'pointerup' | 'pointercancel', { changedTouches }: TouchEvent): void {
+  for (const touch of changedTouches) {
+    const press = pressUnder(touch.identifier);
+    if (press?.lifted === null && (press.pointer ?? 0) >= MADE_HERE) makePointer(type, touch);
+  }
+}
+
 function drop(event: Event): void {
   event.preventDefault();
   event.stopPropagation();
@@ -207,7 +229,7 @@ function drop(event: Event): void {
 
 function onDown(event: PointerEvent): void {
   const { pointerId: pointer, pointerType: kind, clientX: x, clientY: y, timeStamp: at, target } = event;
-  if (!event.isTrusted || !(target instanceof Element)) return;
+  if (!isMeant(event) || !(target instanceof Element)) return;
   // The first of its kind: the lifts of all others were lost.
   if (event.isPrimary) {
     endAll((press) => press.kind === kind);
@@ -241,15 +263,17 @@ function onUp({ pointerId, clientX, clientY, timeStamp }: PointerEvent): void {
 
 /** The browser makes none for a finger beside others, nor for a mouse whose button was redrawn under it. */
 function clickInstead(press: Press): void {
-  const { kind, shared, still, clicked, claimed, idle, target } = press;
-  const left = kind === 'touch' ? shared : !target.isConnected;
-  if (!left || !still || clicked || claimed || idle) return;
-  const there = stillUnder(press);
-  const hit = target.isConnected ? target : there;
-  if (!there || !hit || hit.closest(':disabled, [disabled]')) return;
+  if (press.kind === 'touch' ? press.shared : !press.target.isConnected) click(press);
+}
+
+/** A control that is still there gets its click, covered or not. */
+function click(press: Press): void {
+  const { kind, pointer, x, y, still, clicked, claimed, idle, target, control } = press;
+  if (!still || clicked || claimed || idle) return;
+  const hit = target.isConnected ? target : control();
+  if (!hit?.checkVisibility() || hit.closest(':disabled, [disabled]')) return;
   press.clicked = true;
   end(press);
-  const { pointer, x, y } = press;
   const place = { clientX: x, clientY: y, pointerId: pointer ?? 0, pointerType: kind };
   const way = { bubbles: true, cancelable: true, composed: true, view: window, detail: 1 };
   hit.dispatchEvent(new PointerEvent('click', { ...way, ...place }));
@@ -264,13 +288,14 @@ function onCancel({ pointerId, pointerType }: PointerEvent): void {
 }
 
 function onTouchStart(event: TouchEvent): void {
-  for (const { identifier, clientX, clientY } of event.changedTouches) {
-    const press = presses.findLast(({ kind, touch, x, y }) => {
-      return kind === 'touch' && touch === null && Math.hypot(x - clientX, y - clientY) < 1;
-    });
-    if (press) press.touch = identifier;
-  }
   endLostTouches(event.touches);
+  for (const touch of event.changedTouches) {
+    const here = ({ pointer, touch: known, x, y }: Press) =>
+      pointer !== null && known === null && Math.hypot(x - touch.clientX, y - touch.clientY) < 1;
+    if (!presses.some(here)) makePointer('pointerdown', touch);
+    const press = presses.findLast(here);
+    if (press) press.touch = touch.identifier;
+  }
   if (event.touches.length > 1) for (const press of presses) press.shared ||= press.lifted === null;
   if (!isIdleTouch(event)) return;
   event.stopPropagation();
@@ -287,9 +312,10 @@ function onTouchHandled({ changedTouches, defaultPrevented }: TouchEvent): void 
   }
 }
 
-function onTouchEnd({ touches }: TouchEvent): void {
-  if (touches.length === 0) panning = false;
-  endLostTouches(touches);
+function onTouchEnd(event: TouchEvent): void {
+  followTouches(event.type === 'touchend' ? 'pointerup' : 'pointercancel', event);
+  if (event.touches.length === 0) panning = false;
+  endLostTouches(event.touches);
 }
 
 function onScroll({ target, timeStamp: at }: Event): void {
@@ -317,7 +343,9 @@ function onClick(event: MouseEvent): void {
   }
   const press = pressOf(event);
   if (!press || (press.clicked && isNamedBy(target, press))) return;
-  if (press.idle || press.clicked || misses(press, target)) drop(event);
+  const strays = misses(press, target);
+  if (press.idle || press.clicked || strays) drop(event);
+  if (strays) click(press);
   press.clicked = true;
   end(press);
 }
@@ -345,6 +373,7 @@ function watch(): void {
   addEventListener('pointercancel', onCancel, true);
   addEventListener('pointermove', onMove, { capture: true, passive: true });
   addEventListener('touchstart', onTouchStart, { capture: true, passive: false });
+  addEventListener('touchmove', (event) => followTouches('pointermove', event), { capture: true, passive: true });
   for (const name of ['touchend', 'touchcancel'] as const) addEventListener(name, onTouchEnd, true);
   for (const name of ['touchstart', 'touchend'] as const) addEventListener(name, onTouchHandled);
   for (const name of ['mousedown', 'dblclick'] as const) addEventListener(name, onMouse, true);
