@@ -56,6 +56,7 @@ test('a sound is heard before it is picked, trimmed and looped by hand, undone, 
   await tap('.sample-wave-preview');
   const wave = page.locator('.sample-edit-wave .sample-wave-bg');
   await page.waitForSelector('.sample-edit-wave .sample-wave-fill[d^=M]');
+  await middleOf(wave);
   const { x, y, width } = (await wave.boundingBox())!;
   const before = await undoDepth(page);
   await fingers.down(1, x + width, y + 90);

@@ -3,7 +3,7 @@ import type { BrowserContext, Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import type { PelmatraApp } from '../../app/shell/app';
 import { inWorkers, launch, type OpenOptions, openApp, SIZES } from '../app';
-import { touch } from '../touch';
+import { middleOf, touch } from '../touch';
 
 declare const app: PelmatraApp;
 
@@ -173,8 +173,8 @@ test('leaving and coming back leaves one listener of each kind, and a redraw mea
   expect(await listeners()).toEqual(inside);
 
   const check = page.locator('#ui-follow-playing');
-  const box = (await check.boundingBox())!;
-  await fingers.down(1, box.x + 5, box.y + 5);
+  const { x, y } = await middleOf(check);
+  await fingers.down(1, x, y);
   await page.evaluate(() => app._renderMidiSetup());
   await fingers.up(1);
   await expect.poll(() => page.evaluate(() => app.followPlaying)).toBe(false);

@@ -171,6 +171,10 @@ test('after whatever fingers did, Undo and Redo pass the same documents, and eve
     const place = await find(button, at);
     if (place) await tapAt(fingers, place);
   };
+  const answer = async () => {
+    const ok = page.locator('.knob-dialog-ok');
+    if (await ok.isVisible()) await fingers.tap(ok);
+  };
   const ride = async (button: string, depth: 'undoDepth' | 'redoDepth') => {
     const passed = [await saved()];
     for (let left = (await undoable())[depth]; left > 0; left--) {
@@ -197,7 +201,7 @@ test('after whatever fingers did, Undo and Redo pass the same documents, and eve
     () => press(`.seq-pad-btn[data-pad="${whole(0, 1)}"]`),
     async () => {
       await press('.kp-pat-sel');
-      await press('.manage-row', whole(0, 1));
+      await fingers.tap(page.locator('.manage-row').nth(whole(0, 1)));
     },
     () => press(one(['.oct-btn', '.sb-tab-btn']), whole(0, 1)),
     () => press(one(['#undo-btn:enabled', '#redo-btn:enabled'])),
@@ -206,10 +210,10 @@ test('after whatever fingers did, Undo and Redo pass the same documents, and eve
     await late(one([0, 60, 200]));
     for (let act = 0; act < 10; act++) {
       // Two short turns of one knob are a double tap.
-      await press('.knob-dialog-ok');
+      await answer();
       await one(acts)();
     }
-    await press('.knob-dialog-ok');
+    await answer();
     await late(0);
     await page.waitForTimeout(250);
     await drawn(page);
