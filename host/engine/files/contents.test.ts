@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import type { Database } from '../live/database';
-import { Contents } from './contents';
+import { Contents, isAllThere } from './contents';
 
 test('a long file reads as it was written, with its head written over at the end', async () => {
   const stretches = new Map<string, Blob | Uint8Array>();
@@ -31,4 +31,16 @@ test('a long file reads as it was written, with its head written over at the end
 
   stretches.delete([writer.id, second].join());
   await expect(contents.reader(writer.id, writer.size).read(0, 1)).rejects.toThrow('missing');
+});
+
+/** As a power cut leaves it: the browser still goes by the old length. */
+class CutShort extends Blob {
+  override get size(): number {
+    return super.size + 9;
+  }
+}
+
+test('a stretch that ends too soon is not all there', async () => {
+  const there = [new Blob(['all']), new Blob(), new CutShort(['half']), new CutShort()].map(isAllThere);
+  expect(await Promise.all(there)).toEqual([true, true, false, false]);
 });

@@ -29,6 +29,16 @@ export async function storeBlob(blob: Blob, put: (stretch: Stretch) => Promise<u
   }
 }
 
+/**
+ * Whether a stored stretch is all there. After a power cut its file may end before the browser thinks so, and Chromium never
+ * answers who asks for what would lie behind that end; through a Response it does.
+ */
+export async function isAllThere(stretch: Stretch): Promise<boolean> {
+  if (stretch instanceof Uint8Array || !stretch.size) return true;
+  const last = await new Response(stretch.slice(stretch.size - 1)).arrayBuffer().catch(() => null);
+  return last?.byteLength === 1;
+}
+
 /** Each stretch lies under the place where it begins. */
 const chunksOf = (id: ContentId) => IDBKeyRange.bound([id], [id, []]);
 
@@ -63,8 +73,10 @@ export class Contents {
   }
 
   private async open(id: ContentId, size: number): Promise<Reader> {
-    const whole = new Blob(await this.database.values<Stretch>('chunks', chunksOf(id)));
-    return whole.size === size ? blobReader(whole) : missing();
+    const stretches = await this.database.values<Stretch>('chunks', chunksOf(id));
+    const there = await Promise.all(stretches.map(isAllThere));
+    const whole = new Blob(stretches);
+    return whole.size === size && there.every(Boolean) ? blobReader(whole) : missing();
   }
 
   /** Nothing names these bytes any more. A failure costs only room, until the next sweep. */

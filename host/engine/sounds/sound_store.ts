@@ -5,7 +5,7 @@
 import { BYTES_PER_SAMPLE } from '../../sound/pcm';
 import type { Bytes } from '../../sound/sound_file';
 import type { AudioShape } from '../../sound/taken_sound';
-import { type Stretch, storeBlob } from '../files/contents';
+import { isAllThere, type Stretch, storeBlob } from '../files/contents';
 import { asPromise, type Database } from '../live/database';
 
 export interface SoundEntry extends AudioShape {
@@ -51,6 +51,7 @@ export class SoundStore {
     const database = await this.database;
     if (!database) return this.memory.get(hash)?.audio;
     const stored = await database.readKept<Stretch>('audio', hash);
+    if (stored && !(await isAllThere(stored))) return undefined;
     return stored instanceof Uint8Array ? new Blob([stored]) : (stored ?? undefined);
   }
 
