@@ -21,7 +21,9 @@ export function incidentSentence({ at, activity = '' }: IncidentFacts): string {
 }
 
 export function reportContainsLine(hasTrace: boolean): string {
-  const facts = 'app version, your device model, audio settings, how big your project is';
+  const facts =
+    'app version, your device model, browser and language, screen size, memory and storage, audio settings, ' +
+    'what the app was doing, how big your project is';
   return `The report contains: ${facts}${hasTrace ? ' and a crash trace.' : '.'}`;
 }
 

@@ -141,7 +141,7 @@ function tableShape(frame: number) {
 
 const cyclesIn = (frames: number, frame: number): number => Math.max(1, Math.floor(frames / frame));
 
-/** Memory that a table takes, in bytes: up to two hundred times as many as the sound has frames. */
+/** Memory that a table takes, in bytes. */
 export function tableBytes(channels: number, frames: number, frame: number): number {
   if (isTableLong(channels, frames)) return 0;
   return tableShape(frame).points.reduce((sum, count) => sum + 4 * cyclesIn(frames, frame) * (count + 3), 0);
