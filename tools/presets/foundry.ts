@@ -18,7 +18,7 @@ export const FOUNDRY: KitSheet = {
     cast('Kick', 'Hammer Kick', { osc1Freq: 49, voiceDecay: 0.26, gain: 0.66 }),
     cast('Snare', 'Gated Hall Snare', { gain: 0.9 }),
     cast('Hat', 'Tin Tick', { pan: 0.3, gain: 0.27 }),
-    cast('Open Hat', 'Sizzling Half-Open', { pan: -0.25, gain: 0.91 }),
+    cast('Open Hat', 'Sizzling Half-Open', { pan: -0.25, gain: 1 }),
     // The bell plays the tune that the patterns have for a wood.
     cast('Wood', 'Copper Cowbell', {
       pitchMode: 'noteTranspose',
@@ -44,7 +44,7 @@ export const FOUNDRY: KitSheet = {
       padCompThreshold: -25,
       padCompAttack: 0.003,
       padCompRelease: 0.14,
-      gain: 0.23,
+      gain: 0.18,
     }),
     cast('Keys', 'Funky Strut', {
       voiceDecay: 0.3,
@@ -57,7 +57,7 @@ export const FOUNDRY: KitSheet = {
       arpLength: 8,
       delaySend: 0.22,
       reverbSend: 0.12,
-      gain: 1.4,
+      gain: 1.3,
     }),
   ],
   duckedBy: { Bass: 'Kick', Pad: 'Kick' },

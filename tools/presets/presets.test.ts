@@ -6,6 +6,9 @@ import { ProjectStore } from '../../host/engine/store/store';
 import { tools } from '../../host/render/tools';
 import { takenSound } from '../../host/sound/taken_sound';
 import { makePresets } from './index';
+import { pressesApart } from './sheet';
+import { voiceStore } from './voice';
+import { VOICES } from './voices';
 
 let presets: Awaited<ReturnType<typeof makePresets>>;
 beforeAll(async () => {
@@ -38,4 +41,13 @@ test('every packaged sound is read, and a wavetable says how long its cycle is',
     const cycle = name.startsWith('Wavetables/') ? 2048 : null;
     expect([name, await takenSound(new Blob([Uint8Array.from(bytes)]), tools)]).toMatchObject([name, { cycle }]);
   }
+});
+
+test('equal presses of what is struck or plucked are about equally loud', async () => {
+  const uneven: [name: string, decibels: number][] = [];
+  for (const voice of [...VOICES.Percussion, ...VOICES.Plucks]) {
+    const apart = await pressesApart(voice, await voiceStore(voice));
+    if (apart > 3) uneven.push([voice.voice, apart]);
+  }
+  expect(uneven).toEqual([]);
 });

@@ -29,6 +29,7 @@ const SLOW = 0.2;
 const HELD = 5 * RATE;
 const GATE = 0.5 * RATE;
 const LONGEST = 6 * RATE;
+const PRESSES = 12;
 /** Frames that are rendered to find out what one note costs. */
 const TIMED = 5 * RATE;
 
@@ -45,6 +46,8 @@ interface Row {
   readonly hertz?: number;
   /** Share of what differs between the sides. */
   readonly width?: number;
+  /** Decibels between the softest and the loudest of several equal presses. */
+  readonly apart?: number;
   /** Of a core, for each note that sounds. */
   readonly cost?: number;
 }
@@ -106,6 +109,26 @@ async function played({ machine, params }: Voice, { store, track, sounds }: Voic
   return { left: left.map((x) => x / HEADROOM), right: right.map((x) => x / HEADROOM) };
 }
 
+/** What runs free, and noise that is drawn anew, may move a voice, but not so far that a press goes missing. */
+export async function pressesApart({ machine, params }: Voice, made: VoiceStore): Promise<number> {
+  const { store, track, sounds } = made;
+  const player = new Player(RATE, RENDER_SEED, 1);
+  await fill(player.core.sounds, store.project, sounds);
+  player.stage(store.project, 1);
+  const note = machine === 'mono' ? 48 : 60;
+  const held = new Float32Array(Number(params.voiceAttack) > SLOW ? RATE : RATE / 4);
+  const levels = Array.from({ length: PRESSES }, (_, press) => {
+    player.command(2 * press + 1, ['trigger', -1, track, 0, -1, 0.8, note, false, -1, '', -1]);
+    const right = held.slice();
+    player.render(held, right, held.length);
+    player.command(2 * press + 2, ['noteOff', -1, track, 0, note]);
+    const rest = new Float32Array(RATE / 2 + 997 * press);
+    player.render(rest, rest.slice(), rest.length);
+    return inDb(Math.hypot(...[held, right].map((side) => Math.sqrt(side.reduce((sum, x) => sum + x * x, 1e-12)))));
+  });
+  return Math.max(...levels) - Math.min(...levels);
+}
+
 /** One note, as loud as it can be played. */
 async function loudNote({ store, track, sounds }: VoiceStore, note: number): Promise<Heard & { cost: number }> {
   const { project } = store;
@@ -136,6 +159,7 @@ async function voiceRow(voice: Voice): Promise<Row> {
     seconds: secondsOf(note, RATE),
     hertz: centreOf(spectrum(heard.left), RATE),
     width: widthOf(heard),
+    apart: await pressesApart(voice, await voiceStore(voice)),
     cost: note.cost,
   };
 }
@@ -174,13 +198,14 @@ const through = (table: string): Voice => ({
 const figure = (value: number | undefined, digits: number, unit: string, room: number) =>
   (value === undefined ? '' : `${value.toFixed(digits)} ${unit}`).padStart(room);
 
-const line = (name: string, { lufs, peakDb, seconds, hertz, width, cost }: Row) =>
+const line = (name: string, { lufs, peakDb, seconds, hertz, width, apart, cost }: Row) =>
   name.padEnd(34) +
   figure(lufs, 1, 'LUFS', 11) +
   figure(peakDb, 1, 'dB', 10) +
   figure(seconds, 2, 's', 8) +
   figure(hertz, 0, 'Hz', 10) +
   figure(width && 100 * width, 0, '% wide', 11) +
+  figure(apart, 1, 'dB apart', 14) +
   figure(cost && 100 * cost, 1, '% of a core', 17);
 
 /** Of every preset whose path has the wanted word in it. */

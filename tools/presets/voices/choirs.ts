@@ -66,7 +66,7 @@ const robot: Voice = {
     filterFreq: 1000,
     filterQ: 1.4,
     filterFb: -0.4,
-    filterMix: 0.55,
+    filterMix: 0.4,
     filter2Type: 'lowpass',
     filter2Freq: 6500,
     effectType: 'overdrive',
@@ -97,7 +97,7 @@ const robot: Voice = {
       ],
     },
   ],
-  lfos: [{ target: 'filterFb', syncToClock: true, syncDiv: '1/4', type: 'hold', wave: 'random', depth: 0.5 }],
+  lfos: [{ target: 'filterFb', syncToClock: true, syncDiv: '1/4', type: 'hold', wave: 'random', depth: 0.35 }],
 };
 
 export const choirs: readonly Voice[] = [choir, robot];

@@ -28,7 +28,7 @@ const marimba: Voice = {
     gain: 0.97,
   },
   envs: [
-    { target: 'osc1Gain', depth: 1, attack: 0.001, decay: 0.008, sustain: 0, release: 0.01, velocity: 0.8 },
+    { target: 'osc1Gain', depth: 0.8, attack: 0.001, decay: 0.008, sustain: 0, release: 0.01, velocity: 0.8 },
     { target: 'osc1Tone', depth: 0.45, attack: 0.001, decay: 0.02, sustain: 0, release: 0.01, velocity: 1 },
   ],
   lfos: [{ target: 'pan', type: 'hold', wave: 'random', speed: 0.1, depth: 0.14 }],

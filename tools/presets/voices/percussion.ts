@@ -93,14 +93,15 @@ const triangle: Voice = {
     voiceHold: 0.2,
     voiceDecay: 1.9,
     voiceEnvCurve: 0.2,
-    clickType: 'metal',
-    clickLevel: 0.08,
-    clickFreq: 7000,
-    clickTone: 0.6,
-    clickVar: 0.4,
+    clickType: 'tick',
+    clickLevel: 2.5,
+    clickFreq: 8000,
+    clickDecay: 0.02,
+    clickTone: 0.3,
+    clickVar: 0.05,
     gain: 4,
   },
-  envs: [{ target: 'osc1Gain', depth: 1, attack: 0.001, decay: 0.012, sustain: 0, release: 0.01, velocity: 0.6 }],
+  envs: [{ target: 'osc1Gain', depth: 0.1, attack: 0.001, decay: 0.012, sustain: 0, release: 0.01, velocity: 0.6 }],
 };
 
 export const percussion: readonly Voice[] = [conga, cowbell, triangle];

@@ -43,6 +43,7 @@ const raindrop: Voice = {
   ],
 };
 
+/** The pulse plucks every string alike; noise alone would now and then leave out the partials that the comb keeps. */
 const nylon: Voice = {
   voice: 'Nylon String',
   machine: 'poly',
@@ -50,6 +51,9 @@ const nylon: Voice = {
     osc1Type: 'noise',
     osc1Tone: -0.4,
     osc1Gain: 0,
+    osc2Type: 'square',
+    osc2PulseWidth: 0.05,
+    osc2Gain: 0,
     filterType: 'comb',
     filterFreq: 261.63,
     filterKeyTrack: 1,
@@ -77,10 +81,11 @@ const nylon: Voice = {
     padCompRatio: 8,
     padCompAttack: 0.0002,
     padCompRelease: 0.12,
-    gain: 2.6,
+    gain: 1.9,
   },
   envs: [
-    { target: 'osc1Gain', depth: 1, attack: 0.001, decay: 0.022, sustain: 0, release: 0.01, velocity: 0.4 },
+    { target: 'osc1Gain', depth: 0.2, attack: 0.001, decay: 0.022, sustain: 0, release: 0.01, velocity: 0.4 },
+    { target: 'osc2Gain', depth: 0.5, attack: 0.001, decay: 0.05, sustain: 0, release: 0.01, velocity: 0.4 },
     { target: 'osc1Tone', depth: 0.35, attack: 0.001, decay: 0.02, sustain: 0, release: 0.01, velocity: 1 },
   ],
 };
@@ -126,7 +131,7 @@ const thumb: Voice = {
     osc1Gain: 0.16,
     osc1Send: 'filter2',
     osc2Type: 'noise',
-    osc2Tone: -0.2,
+    osc2Tone: 0.3,
     osc2Gain: 0,
     filterType: 'modal',
     filterFreq: 261.63,
@@ -147,10 +152,10 @@ const thumb: Voice = {
     effect2Type: 'saturation',
     effect2Param1: 0.35,
     reverbSend: 0.15,
-    gain: 1.5,
+    gain: 1.72,
   },
   envs: [
-    { target: 'osc2Gain', depth: 1, attack: 0.001, decay: 0.03, sustain: 0, release: 0.01, velocity: 0.7 },
+    { target: 'osc2Gain', depth: 0.5, attack: 0.001, decay: 0.03, sustain: 0, release: 0.01, velocity: 0.7 },
     { target: 'osc1Fold', depth: 0.3, attack: 0.001, decay: 0.25, sustain: 0, release: 0.1, velocity: 0.9 },
   ],
 };

@@ -35,9 +35,9 @@ const radio: Voice = {
     gain: 0.85,
   },
   lfos: [
-    { target: 'filterFreq', speed: 3.7, wave: 'drift', depth: 0.2 },
-    { target: 'osc2Gain', speed: 0.31, wave: 'random', offset: 0.2, depth: 0.2 },
-    { target: 'osc1Density', speed: 2.9, wave: 'drift', depth: 0.25 },
+    { target: 'filterFreq', speed: 3.7, wave: 'drift', depth: 0.08 },
+    { target: 'osc2Gain', speed: 0.31, wave: 'random', offset: 0.2, depth: 0.05 },
+    { target: 'osc1Density', speed: 2.9, wave: 'drift', depth: 0.15 },
   ],
 };
 
@@ -137,7 +137,7 @@ const engine: Voice = {
   },
   lfos: [
     { target: 'filter2Freq', syncToClock: true, syncDiv: '1/8', wave: 'saw', depth: -0.09 },
-    { target: 'filterFreq', speed: 4.4, wave: 'sine', depth: 0.2 },
+    { target: 'filterFreq', speed: 4.4, type: 'retrigger', wave: 'sine', depth: 0.2 },
     { target: 'osc3ModDepth', speed: 3.1, wave: 'drift', depth: 0.15 },
   ],
 };
