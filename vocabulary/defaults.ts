@@ -377,8 +377,14 @@ export const FX_TYPE_DEFAULTS = frozen<Readonly<Record<string, Readonly<Record<s
   srreducer: { Mix: 1, Param1: 0.1 },
 });
 
-/** What rings on is picked so softly that the track itself stays as loud as it was. */
-export const FX_PICKED = frozen<typeof FX_TYPE_DEFAULTS>({ delay: { Mix: 0.1 }, reverb: { Mix: 0.1 } });
+/**
+ * What rings on is picked so softly that the track itself stays as loud as it was, and long enough to be heard behind a
+ * short hit all the same.
+ */
+export const FX_PICKED = frozen<typeof FX_TYPE_DEFAULTS>({
+  delay: { Mix: 0.1, Param2: 0.45 },
+  reverb: { Mix: 0.1, Param2: 0.6 },
+});
 
 /** The knobs each effect type has, as suffixes of its slot's keys. */
 export const FX_SLOT_USAGE: Readonly<Record<string, readonly string[]>> = frozen(

@@ -114,7 +114,8 @@ test.each(['delay', 'reverb'])(
     };
     power(1);
     expect(Math.abs(power(1))).toBeLessThan(1);
-    expect(power(0)).toBeGreaterThan(-40);
+    expect(power(0)).toBeGreaterThan(-34);
+    expect(power(0)).toBeGreaterThan(-50);
   },
 );
 

@@ -170,6 +170,7 @@ const shaker: Sound = {
     filterQ: 0.7,
     effect2Type: 'reverb',
     effect2Mix: 0.12,
+    effect2Param2: 0.4,
     osc1Type: 'noise',
     osc1Gain: 0.8,
     voiceEnvMode: 'ad',
