@@ -99,9 +99,10 @@ export class FileStore {
   async list(folder: string): Promise<StoreEntry[]> {
     const path = checkedFolder(folder);
     const range = IDBKeyRange.bound([path], [path, []]);
-    const listing = await this.database.read<readonly Row[]>('files', listingOf(path));
+    const listing = await this.database.read<readonly Row[]>('files', listingOf(path)).catch(() => null);
     const rows = listing ?? (await this.database.values<Row>('files', range));
-    if (!listing && rows.length >= MANY) {
+    // Null for one that is there and does not read: nobody could save into the folder any more.
+    if (listing === null || (!listing && rows.length >= MANY)) {
       const step = async ({ files }: { readonly files: IDBObjectStore }) => {
         files.put(await asPromise(files.getAll(range)), listingOf(path));
       };
