@@ -212,8 +212,8 @@ test('a pattern run short on the slider and long again has lost no step, in one 
   const beats = () => page.evaluate(() => app._curSlot.patternBeats);
   const before = await depth();
   const slider = page.locator('.sb-range-wrap:has-text("Beats") input');
+  const { y } = await middleOf(slider);
   const box = (await slider.boundingBox())!;
-  const y = box.y + box.height / 2;
 
   await fingers.down(1, box.x + box.width / 12, y);
   await fingers.move(1, box.x, y, 6);
