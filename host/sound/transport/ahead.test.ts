@@ -35,6 +35,13 @@ class Desk {
   }
 }
 
+/** The first track is sent so many ms later. */
+function sent(document: Project, delay: number): Project {
+  const { kit1 } = document.kits;
+  const midi = { delay } as never;
+  return { ...document, kits: { kit1: { ...kit1, pads: { ...kit1.pads, pad1: { ...kit1.pads.pad1, midi } } } } };
+}
+
 const four = cells(16, { 0: step([60]), 4: step([62]), 8: step([64]), 15: step([65]) });
 const keys = { kits: { kit1: { pad1: { padType: 'midi' }, pad2: {} } } };
 const tracks = { pad1: { cells: four }, pad2: { cells: four } };
@@ -121,6 +128,29 @@ describe('what outside instruments play', () => {
     expect(Math.max(...late.map(Math.abs))).toBeLessThan(1);
   });
 
+  test('what was written ahead for the sake of an early track moves with the tempo, and the next row keeps its own', () => {
+    const line = cells(16, Object.fromEntries(Array.from({ length: 16 }, (_, n) => [n, step([40 + n])])));
+    const at = (bpm: number) => {
+      const kits = { kit1: { pad1: { padType: 'midi' }, pad2: { padType: 'midi' } } };
+      const patterns = [bpm, 150].map((tempo) => ({ bpm: tempo, tracks: { pad2: { cells: line } } }));
+      return sent(project({ kits, patterns, song: [{}, { pattern: 'pat2' }] }), -500);
+    };
+    const desk = new Desk(at(240));
+    const { transport } = desk.listener;
+    transport.play(true);
+    desk.run(36_000);
+    const { now } = transport;
+    transport.stage(at(60), 2);
+    desk.run(260_000);
+    const notes = desk.notes();
+    expect(notes.map(([, pitch]) => pitch)).toEqual(notes.map((_, n) => 40 + (n % 16)));
+    // Three beats at 240 have gone, and the fourth lasts a second. Of its notes the second has left by then.
+    const slow = (frame: number) => now + (frame - now) * 4;
+    const due = (n: number) => (n < 16 ? slow(n * 3000) : slow(48_000) + (n - 16) * 4800);
+    const off = notes.slice(14, 32).map(([frame], n) => Math.abs(frame - due(n + 14)));
+    expect(Math.max(...off)).toBeLessThan(1);
+  });
+
   test('an arpeggio goes on in time while a key joins it and leaves it, each tick once', () => {
     const arpeggio = { padType: 'midi', arpEnabled: true };
     const chord = { cells: cells(16, { 0: step([note(60, { length: 16 })]) }) };
@@ -153,13 +183,8 @@ describe('what outside instruments play', () => {
 
   test('a track set early or late is played early or late, and a Stop leaves nothing open', () => {
     const document = project({ ...keys, patterns: [{ tracks }] });
-    const { kit1 } = document.kits;
-    const late = (delay: number): Project => {
-      const midi = { delay } as never;
-      return { ...document, kits: { kit1: { ...kit1, pads: { ...kit1.pads, pad1: { ...kit1.pads.pad1, midi } } } } };
-    };
     for (const delay of [-500, 200]) {
-      const desk = new Desk(late(delay));
+      const desk = new Desk(sent(document, delay));
       desk.listener.transport.play(false);
       desk.run(50_000);
       desk.listener.transport.stop();

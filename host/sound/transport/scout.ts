@@ -3,6 +3,7 @@
 
 import { frameOf } from './clock';
 import type { MidiOut, Sink } from './notes';
+import { Path } from './path';
 import { Transport } from './transport';
 
 /** Clocks of a quarter note, as all instruments count them. */
@@ -16,6 +17,7 @@ export class Scout extends Transport {
    * good. So a change of tempo or place moves when it comes, and never which it is.
    */
   pulse = 0;
+  private path = new Path();
   private passing = false;
 
   constructor(rate: number, value: Sink['value']) {
@@ -34,28 +36,26 @@ export class Scout extends Transport {
    * its ends. Answers where what lies behind the other's frame belongs from now on.
    */
   follow(other: Transport): (frame: number) => number {
-    const { course, clock, outlet } = this;
-    const { framesPerBeat } = clock;
+    const { course, clock, outlet, path } = this;
     const { travelled: told } = course;
     const [kit] = course.kits;
     const goesOn = !course.starting && course.plays === other.course.plays;
-    const { reached } = this;
     this.project = other.project;
     course.take(other.course);
     this.now = other.now;
+    this.path = new Path();
+    this.path.turn(this.reached, course.travelled, clock.framesPerBeat);
     if (!goesOn) this.pulse = Math.ceil(course.travelled * PULSES - 1e-6);
 
     const said = outlet.midi;
     outlet.midi = [];
     this.load(this.now);
-    const left = goesOn ? this.passTo(told) : 0;
+    if (goesOn) this.passTo(told);
     outlet.midi = [...said, ...outlet.midi.filter(({ kind }) => kind === 'noteOff')];
     if (!goesOn) return (frame) => frame;
-    const moment = clock.frameAt(course.span.from + left);
-    const pace = clock.framesPerBeat / framesPerBeat;
-    const move = (frame: number) => Math.max(other.now, moment + (frame - reached) * pace);
+    const move = (frame: number) => Math.max(other.now, this.path.frameAt(path.beatAt(frame)));
     this.sequencer.retime(other.now, move);
-    this.now = Math.max(other.now, Math.ceil(moment));
+    this.now = Math.max(other.now, Math.ceil(this.path.frameAt(told)));
     // At a lower tempo that may be far ahead: arpeggios on a beat of their own do not wait until the music is there.
     this.sequencer.play({ ...course.span, to: course.span.from, leap: false });
     this.notes.flush(this.now);
@@ -64,8 +64,8 @@ export class Scout extends Transport {
     return move;
   }
 
-  /** Up to so many quarter notes of the run, without a note. Answers how many are left where the music has ended before. */
-  private passTo(travelled: number): number {
+  /** Up to so many quarter notes of the run, without a note. */
+  private passTo(travelled: number): void {
     const { course, clock } = this;
     const { span } = course;
     let left = travelled - course.travelled;
@@ -78,10 +78,14 @@ export class Scout extends Transport {
       this.moveOn(clock.frameAt(end));
     }
     this.passing = false;
-    if (!this.place || left <= 0) return left;
+    if (!this.place || left <= 0) return;
     span.from += left;
     span.leap = false;
-    return 0;
+  }
+
+  protected override moveOn(moment: number): void {
+    super.moveOn(moment);
+    this.path.turn(moment, this.course.travelled, this.clock.framesPerBeat);
   }
 
   /** What it plays has been moved already when it comes by such a place again. */
