@@ -120,6 +120,36 @@ test('a pattern that is called off at the last moment leaves the lanes of the on
   expect(bends.size).toBeGreaterThan(100);
 });
 
+test('at the end of the music a lane does not begin anew', () => {
+  const { patterns, lanes, kits, ...made } = instrument();
+  const [lane] = lanes.pat1.pad1;
+  // One under an LFO that stands still, one without a knob.
+  const pad: Pad = { ...kits.kit1.pads.pad1, lfos: [{ ...lfo, depth: 0 }] };
+  const player = new Player(RATE, 1, 2);
+  player.goOutside();
+  player.stage(
+    {
+      ...made,
+      kits: { kit1: { ...kits.kit1, pads: { pad1: pad } } },
+      patterns: [{ ...patterns[0], chainMode: 'chain' }],
+      lanes: { pat1: { pad1: [lane, { ...lane, id: 'lane2', target: 'cc:74' }] } },
+    },
+    1,
+  );
+  player.command(1, ['transportPlay', 0, false]);
+  const block = new Float32Array(128);
+  const values = new Map([controllerId('pb', 0), controllerId('cc', 74)].map((id) => [id, [] as number[]]));
+  for (let at = 0; at < 2.2 * RATE; at += 128) {
+    player.render(block, block, 128);
+    for (const one of player.report()?.midi ?? []) if (one.kind === 'control') values.get(one.control)?.push(one.value);
+  }
+  for (const told of values.values()) {
+    expect(told.length).toBeGreaterThan(100);
+    // The last one puts it to rest.
+    expect(told.slice(0, -1)).toEqual(told.slice(0, -1).sort((a, b) => a - b));
+  }
+});
+
 test('a lane that jumps with a note has moved the instrument before it begins', () => {
   const points = [0, 0, 1, 1].map((v, n) => ({ t: [0, 0.25, 0.25, 0.999][n], v, b: 0 }));
   const lane = { id: 'lane1' as const, stepCount: 16, lengthBeats: 4, snapToSteps: false, points };

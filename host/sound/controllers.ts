@@ -116,12 +116,14 @@ export class Controllers {
   private moved(pad: Pad, place: number, lanes: readonly Lane[]): Map<number, number> {
     const program = trackProgram(pad, place);
     const values = new Map<number, number>();
-    const { beat, clock, now, recorder } = this.transport;
-    const reached = this.coming()?.beat ?? beat + (this.next - now) / clock.framesPerBeat;
+    const { beat, clock, now, recorder, ending } = this.transport;
+    // Behind the end a lane would begin anew.
+    const next = Math.min(this.next, ending - 2);
+    const reached = this.coming()?.beat ?? beat + (next - now) / clock.framesPerBeat;
     for (const slot of program.mods.routeSlots) {
       if (slot < SLOT_COUNT) continue;
       const control = program.controllers[slot - SLOT_COUNT];
-      values.set(control, this.core.value(program.track, control, this.next));
+      values.set(control, this.core.value(program.track, control, next));
     }
     for (const { target, points, lengthBeats } of lanes) {
       const control = controllerTarget(target);

@@ -542,6 +542,13 @@ export class Transport {
     return afterRow(project!, { row: place!.row.id, place: place!.rowPlace, passes }, this.course.queued);
   }
 
+  /** The moment behind which nothing follows: Infinity while the music goes on. */
+  get ending(): number {
+    return this.place && this.follower().kind === 'stop'
+      ? this.clock.frameAt(this.place.end)
+      : Number.POSITIVE_INFINITY;
+  }
+
   /** Whether the tracks will run on past the end of this pass as if there were none. */
   private runsOn(): boolean {
     const place = this.place!;
