@@ -1,10 +1,7 @@
 import { describe, expect, it } from 'vitest';
 import type { Project, Step, TrackId } from '../../../vocabulary';
 import { curveValueAt, padParamValue } from '../../../vocabulary';
-import { Curve } from '../../sound/modulation/curve';
-import { DrawnEnvelope } from '../../sound/modulation/drawn_envelope';
 import { Envelope } from '../../sound/modulation/envelope';
-import { FIELD, FIELDS, SUSTAIN } from '../../sound/modulation/program';
 import { type BranchRow, changedBranches } from './branches';
 import { Ids } from './ids';
 import { readDocument } from './load';
@@ -474,36 +471,6 @@ it.each([0, 0.3, 0.7, 1])('an envelope that becomes drawn falls as it did, at Cu
     return Math.abs(before.level - (curveValueAt(env()?.points ?? [], (frame + 1) / 400) ?? 9));
   });
   expect(Math.max(...apart)).toBeLessThan(0.04);
-});
-
-it.each([
-  ['on its way up', 50, 0.5, 0.3],
-  ['on its way down', 150, 0, 0.3],
-  ['at rest', 350, 0.5, 1],
-])('an envelope that becomes drawn is let go as it was, %s', (_, gate, sustain, curve) => {
-  const bench = new Bench();
-  bench.cell('addEnv', { def: { attack: 1, decay: 2, release: 1, sustain, curve } });
-  const env = () => bench.project.kits[bench.kitId].pads[bench.tracks[0]].envs?.[0];
-  bench.cell('setEnvShape', { mod: ['env', env()?.id], shape: 'custom' });
-  const before = new Envelope();
-  before.knobs.set([100, 0, 200, sustain, 100, curve]);
-  const after = new DrawnEnvelope();
-  after.pace = 1 / 400;
-  const fields = new Float64Array(FIELDS);
-  fields[FIELD.sustainStart] = env()?.sustainStart ?? 0;
-  const drawn = new Curve(env()?.points ?? []);
-  before.start();
-  after.start();
-  const apart = Array.from({ length: gate + 120 }, (_, frame) => {
-    if (frame === gate) {
-      before.letGo();
-      after.letGo(drawn, SUSTAIN.single, fields, 0);
-    }
-    before.advance(1);
-    after.advance(drawn, SUSTAIN.single, fields, 0, 1);
-    return Math.abs(before.level - after.level);
-  });
-  expect(Math.max(...apart)).toBeLessThan(0.06);
 });
 
 describe('clipboards', () => {

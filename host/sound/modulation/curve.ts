@@ -84,12 +84,6 @@ export class Curve {
     io[at] = rows[from + 1] + (rows[from + 2] * u) / (u + (1 - u) * rows[from + 3]);
   }
 
-  /** In place: a time becomes how much steeper the line there ends than it began; 1 for a straight one. */
-  bendAt(io: Float64Array, at: number): void {
-    const low = this.passed(io, at);
-    io[at] = low === 0 || low === this.count ? 1 : this.rows[ROW * (low - 1) + 3];
-  }
-
   /** In place: a time becomes the mean from there on over the length behind it in `io`. The curve goes round. */
   meanAt(io: Float64Array, at: number): void {
     const { rows, count } = this;

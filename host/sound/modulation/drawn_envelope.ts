@@ -16,11 +16,9 @@ export class DrawnEnvelope {
   private walked = 0;
   private open = false;
   private running = false;
-  /** After it is let go: how far the level heard lay from where the rest begins. It fades out over the rest. */
+  /** After a loop is let go: how far the level heard lay from the region's end, which fades out over the rest. */
   private gap = 0;
   private gapFrom = 1;
-  /** The gap closes as the line that begins there is bent. */
-  private gapBend = 1;
 
   start(): void {
     this.at = 0;
@@ -30,24 +28,19 @@ export class DrawnEnvelope {
     this.running = true;
   }
 
-  /** Goes on behind the sustained region, which lies among the fields of the modulator that begin at `at`. */
+  /** The sustained region lies among the fields of the modulator that begin at `at`. */
   letGo(curve: Curve, mode: number, fields: Float64Array, at: number): void {
     if (!this.open) return;
     this.open = false;
-    if (mode === SUSTAIN.none) return;
     const start = fields[at + FIELD.sustainStart];
-    const end = mode === SUSTAIN.single ? start : start + fields[at + FIELD.sustainLength] * (1 - start);
-    // Where nothing is drawn behind the region, a short note hears the way there.
-    if (this.at < start && end >= 1) return;
+    if ((mode !== SUSTAIN.loop && mode !== SUSTAIN.pingpong) || this.at < start) return;
+    const end = start + fields[at + FIELD.sustainLength] * (1 - start);
     this.at = end;
     this.gapFrom = end;
     const { level } = this;
     scratch[0] = end;
     this.read(curve);
     this.gap = level - this.level;
-    scratch[0] = end * curve.length;
-    curve.bendAt(scratch, 0);
-    this.gapBend = scratch[0];
   }
 
   /** Takes the level at the share of the whole time that stands in `scratch`: the drawing from 0 to the last point fills it. */
@@ -60,7 +53,6 @@ export class DrawnEnvelope {
   /** Whether a straight line can stand in for it over the next frames. */
   isStraight(curve: Curve, mode: number, fields: Float64Array, at: number, frames: number): boolean {
     if (!this.running || this.at === 1) return true;
-    if (this.gap !== 0 && this.gapBend !== 1) return false;
     scratch[0] = this.at * curve.length;
     scratch[1] = (this.at + frames * this.pace) * curve.length;
     scratch[2] = this.reach;
@@ -81,8 +73,7 @@ export class DrawnEnvelope {
       const rest = this.gapFrom < 1 ? (1 - this.at) / (1 - this.gapFrom) : 0;
       scratch[0] = this.at;
       this.read(curve);
-      const bent = rest * this.gapBend;
-      this.level += (this.gap * bent) / (1 - rest + bent);
+      this.level += this.gap * rest;
     } else if (this.at + step < start) {
       this.at += step;
       scratch[0] = this.at;
