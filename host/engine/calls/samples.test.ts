@@ -219,6 +219,12 @@ test('of a recording of hours only the beginning is loaded to be heard', async (
   expect(heard).toMatchObject({ sound: { frames: 2 ** 24 } });
 });
 
+test('a recording of silence is as whole as any other', async () => {
+  const { pick, sounds } = bench();
+  const { hash } = await pick(Uint8Array.from(wavFile([new Float32Array(22_050)])));
+  expect(await sounds.whole(hash)).not.toBeNull();
+});
+
 test('the sample of an oscillator is heard alone as it is set, or from a place to its end', async () => {
   const { actions, edit, pick, play, track } = bench();
   expect(actions.sampleAuditionStart(track, 0)).toBe(0);

@@ -22,13 +22,17 @@ describe('a file', () => {
     expect(stored && new Uint8Array(await stored.arrayBuffer())).toEqual(audio);
   });
 
-  it('mends a sound of which the device has only a part', async () => {
+  it.each<[string, (audio: Uint8Array<ArrayBuffer>) => Uint8Array<ArrayBuffer>]>([
+    ['a part', (audio) => audio.slice(0, 90)],
+    ['nothing but zeros, as a power cut leaves them,', (audio) => audio.map(() => 0)],
+  ])('mends a sound of which the device has only %s', async (_what, left) => {
     const { file, hash, audio } = await filled();
     const { call, open, sounds } = device();
     const shape = { rate: 44100, channels: 2, frames: 1000, format: 'int16' } as const;
-    await sounds.keep({ ...shape, hash, at: 1 }, new Blob([audio.subarray(0, 90)]));
+    await sounds.keep({ ...shape, hash, at: 1 }, new Blob([left(audio)]));
     expect(await call('fileOpen', open(await file('voice')), 'Kick')).toMatchObject({ ok: true, lost: [] });
-    expect((await sounds.audio(hash))?.size).toBe(audio.length);
+    const mended = await sounds.audio(hash);
+    expect(mended && new Uint8Array(await mended.arrayBuffer())).toEqual(audio);
   });
 
   it('of a project gives back the same document and no question about changes', async () => {
@@ -151,7 +155,7 @@ describe('a file that is not what it should be', () => {
     await writeDocument(out, 'project', JSON.stringify(document));
     const { store, sounds, call, open } = device();
     const shape = { rate: 48000, channels: 1, frames: 2 ** 20, format: 'int16' } as const;
-    await sounds.keep({ ...shape, hash: 'tone', at: 1 }, new Blob([new Uint8Array(2 ** 21)]));
+    await sounds.keep({ ...shape, hash: 'tone', at: 1 }, new Blob([new Uint8Array(2 ** 21).fill(1)]));
     const { project } = store;
     const answer = await call('fileImport', 'project', '', open(out.bytes), '', false);
     const refused = { ok: false, message: 'This file asks for more than the app can carry.' };

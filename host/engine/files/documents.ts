@@ -6,7 +6,7 @@ import { type FileKind, INSECURE, type Project, type SoundRef } from '../../../v
 import { askedSounds } from '../../sound/asked_sounds';
 import { tableBytes } from '../../sound/samples';
 import { soundHash } from '../../sound/taken_sound';
-import { type SoundStore, soundBytes } from '../sounds/sound_store';
+import { type SoundStore, sha256 } from '../sounds/sound_store';
 import type { Loaded } from '../store/load';
 import { kitPart, patternPart, voiceIn, voicePart } from '../store/parts';
 import { soundsIn, withoutUnplayedSounds } from '../store/sounds';
@@ -91,8 +91,6 @@ class Tally {
   }
 }
 
-const sha256 = (bytes: Uint8Array<ArrayBuffer>) => crypto.subtle.digest('SHA-256', bytes);
-
 export class Documents {
   constructor(
     private readonly store: ProjectStore,
@@ -126,12 +124,10 @@ export class Documents {
     try {
       await writeDocument(file, target.kind, documentText(part, this.store.counters));
       for (const ref of soundsIn(part)) {
-        const entry = await this.sounds.entry(ref.hash);
-        const audio = entry && (await this.sounds.audio(ref.hash));
-        if (!entry) lost.push(lostSound(ref, 'missing'));
-        else if (audio?.size !== soundBytes(entry)) lost.push(lostSound(ref, 'damaged'));
-        else if (out) await writeSound(file, { ...entry, ...ref }, audio);
-        else file.bytes += soundBlockBytes({ ...entry, ...ref });
+        const sound = await this.sounds.whole(ref.hash);
+        if (!sound) lost.push(lostSound(ref, (await this.sounds.entry(ref.hash)) ? 'damaged' : 'missing'));
+        else if (out) await writeSound(file, { ...sound.shape, ...ref }, sound.audio);
+        else file.bytes += soundBlockBytes({ ...sound.shape, ...ref });
       }
       await out?.close();
     } catch (error) {

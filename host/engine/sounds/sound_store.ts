@@ -4,7 +4,7 @@
  */
 import { BYTES_PER_SAMPLE } from '../../sound/pcm';
 import type { Bytes } from '../../sound/sound_file';
-import type { AudioShape } from '../../sound/taken_sound';
+import { type AudioShape, soundHash } from '../../sound/taken_sound';
 import { isAllThere, type Stretch, storeBlob } from '../files/contents';
 import { asPromise, type Database } from '../live/database';
 
@@ -16,6 +16,18 @@ export interface SoundEntry extends AudioShape {
 
 export function soundBytes({ channels, frames, format }: Pick<SoundEntry, 'channels' | 'frames' | 'format'>): number {
   return channels * frames * BYTES_PER_SAMPLE[format];
+}
+
+export const sha256 = (bytes: Uint8Array<ArrayBuffer>) => crypto.subtle.digest('SHA-256', bytes);
+
+/** Whether nothing but zeros is found in a few places. */
+async function isBlank(audio: Bytes): Promise<boolean> {
+  for (const place of [0.1, 0.3, 0.5, 0.7]) {
+    const at = Math.floor(audio.size * place);
+    const bytes = new Uint8Array(await audio.slice(at, at + 1024).arrayBuffer());
+    if (bytes.some((byte) => byte !== 0)) return false;
+  }
+  return true;
 }
 
 export class SoundStore {
@@ -55,11 +67,13 @@ export class SoundStore {
     return stored instanceof Uint8Array ? new Blob([stored]) : (stored ?? undefined);
   }
 
-  /** Null for a sound that the device lacks, or has only a part of. */
+  /** Null for a sound that the device lacks, or has only a part of, or only its length after a power cut. */
   async whole(hash: string): Promise<{ readonly shape: SoundEntry; readonly audio: Bytes } | null> {
     const shape = await this.entry(hash);
     const audio = shape && (await this.audio(hash));
-    return shape && audio?.size === soundBytes(shape) ? { shape, audio } : null;
+    if (!shape || audio?.size !== soundBytes(shape)) return null;
+    if ((await isBlank(audio)) && (await soundHash(shape, audio, sha256)) !== hash) return null;
+    return { shape, audio };
   }
 
   /** Answers once it outlives the browser's end; throws the storage's own reason when there is no room. */
