@@ -57,7 +57,7 @@ const NO_ROOM_ASIDE =
 const OVERTAKEN = 'Another tab had gone on with the project: its newest state stands here now.';
 const ABSENT = { ok: true, source: 'absent', recovered: 0, dropped: [] } as const;
 
-/** A full disk has no room for a mark or a copy, and must not keep the project itself from opening. */
+/** A full disk has no room for a mark or a copy, and must keep the project neither from opening nor from being saved. */
 const inVain = (error: unknown) => console.warn('[live]', error);
 
 const changesIn = (rows: readonly BranchRow[], count: number) =>
@@ -173,6 +173,7 @@ export class LiveFile {
     for await (const { save, rows } of saves) {
       if (!isWhole(save)) continue;
       log.last = Math.max(last, save.row);
+      this.number = save.number;
       this.owns = this.owner.isOwner;
       const project = { text: save.text, at: save.at, rows };
       this.unread = [project];
@@ -269,7 +270,7 @@ export class LiveFile {
     if (!database || !log) return failed(UNSAVED.storageless);
     if (!this.owns) {
       if (!(await this.owner.reach())) {
-        await this.keepStray();
+        this.keepStraySoon();
         return failed(UNSAVED.elsewhere);
       }
       await this.takeOver();
@@ -294,7 +295,7 @@ export class LiveFile {
       if (!this.intact) return failed('It reads otherwise.');
     }
     this.failure = '';
-    if (this.stray) await this.copies.drop(this.stray.name);
+    if (this.stray) await this.copies.drop(this.stray.name).catch(inVain);
     this.stray = null;
     return { ok: true };
   }
@@ -429,7 +430,7 @@ export class LiveFile {
 
   /** This page may end at any moment. */
   private keepStraySoon(): void {
-    void this.keepStray().catch((error) => console.warn('[live]', error));
+    void this.keepStray().catch(inVain);
   }
 
   /** Whether there are changes here that the file, as we knew it, does not hold. */

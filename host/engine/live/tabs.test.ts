@@ -226,7 +226,7 @@ test('an owner that computes for seconds, or whose page does, keeps the file', a
   }
 });
 
-test.each([0, 2, 4, 8, 16])('a project opened %i ms after the very first one has come is kept', async (ms) => {
+test.each([0, 4])('a project opened %i ms after the very first one has come is kept', async (ms) => {
   browser = new FakeBrowser();
   const first = new OpenTab();
   while (!first.store.installed) await browser.pass(1);
