@@ -11,8 +11,11 @@ export type Call = readonly [id: number, service: string, action: string, args: 
 /** `answer` and `fault` settle a call; an `event` reaches a listener, which goes on listening. */
 export type Answer = readonly [id: number, kind: 'answer' | 'fault' | 'event', value: unknown];
 
+/** An answer may come late. To a call or an order that has none, whatever was done is one. */
+export type Soon<T> = undefined extends T ? unknown : T | Promise<T>;
+
 /** Work that only a page can do, ordered by the engine: `id` 0 when no reply is due. */
-export type Order = readonly [id: number, name: string, args: readonly unknown[]];
+export type Order = readonly [id: number, name: OrderName, args: readonly unknown[]];
 
 /**
  * A MIDI message on its way to a device, with the frame of the stream on which it is heard, and the ms by which it comes
@@ -44,13 +47,116 @@ export interface ToEngine {
   /** Replies to orders: what was done, or the text of what went wrong. */
   readonly done?: readonly (readonly [id: number, value: unknown, fault: string | null])[];
   /** What the page noticed by itself: its name and what belongs to it. */
-  readonly notices?: readonly (readonly [name: string, value: unknown])[];
+  readonly notices?: readonly (readonly [name: NoticeName, value: unknown])[];
 }
 
 export interface ToPage {
   readonly answers: readonly Answer[];
   readonly orders: readonly Order[];
 }
+
+/** The sound stream that the engine wishes for. */
+export interface StreamWish {
+  readonly latency: 'balanced' | 'interactive' | 'playback' | number;
+  /** 0 leaves the rate to the browser. */
+  readonly rate: number;
+  /** The browser's id of the output, "" for the system's default. */
+  readonly output: string;
+  /** The picked output is not there: the music runs on unheard. */
+  readonly silent: boolean;
+}
+
+/** The stream as the browser runs it. */
+export interface StreamFacts {
+  readonly state: string;
+  /** In seconds. */
+  readonly baseLatency: number;
+  readonly outputLatency: number;
+  readonly channels: number;
+}
+
+/** Where sound can go, by the browser's id. */
+export interface Output {
+  readonly key: string;
+  readonly name: string;
+}
+
+/** All MIDI ports of one name and maker. */
+export interface PortDevice {
+  readonly name: string;
+  readonly manufacturer: string;
+  readonly inputs: number;
+  readonly outputs: number;
+  /** Another program holds the port to send to. */
+  readonly blocked: boolean;
+}
+
+export type MediaKey = 'play' | 'pause' | 'stop';
+
+/** A problem report on its way out. */
+export interface Delivery<File> {
+  readonly mode: 'share' | 'email';
+  readonly text: string;
+  /** The project as a file, where the user sends it along. */
+  readonly project: File | null;
+}
+
+/**
+ * Every order: its name, what the engine hands over, and the reply. The engine's door and the page's ports are both held
+ * to these rows. `Blob` and `File` are the browser's: the vocabulary knows none.
+ */
+export interface Orders<Blob, File> {
+  startIs(phase: StartPhase): void;
+  /** The name that the engine has on the line of the tabs, 0 when the file is another tab's. */
+  speakFor(name: number): void;
+  keepStorage(): void;
+
+  /** Replies with the stream's rate, 0 when there is none. */
+  openStream(wish: StreamWish): number;
+  closeStream(): void;
+  pauseStream(): void;
+  resumeStream(): void;
+  listOutputs(): readonly Output[];
+  routeStream(output: string): void;
+  muteStream(silent: boolean): void;
+
+  wantMidi(): void;
+  openMidi(inputs: readonly string[], outputs: readonly string[]): void;
+  retryMidi(): void;
+  sendMidi(departures: readonly Departure[]): void;
+
+  showMedia(title: string, state: 'none' | 'paused' | 'playing', silence: Blob): void;
+  screenFacts(): string;
+  /** False when nothing took it, null when the user has left the share sheet. */
+  deliverReport(delivery: Delivery<File>): boolean | null;
+}
+export type OrderName = keyof Orders<unknown, unknown>;
+
+/** Every notice of the page: its name and what belongs to it. Both ends are held to these rows as well. */
+export interface Notices<File, MessagePort> {
+  /** What the page knows of the run before, and where it stands. */
+  start: {
+    readonly cleanEnd: boolean;
+    readonly brokenStarts: number;
+    readonly ownerLeft: boolean;
+    readonly base: string;
+  };
+  hidden: null;
+  shown: null;
+  /** A file that the app was opened with, or why it could not be read. */
+  openedWith: File | string;
+
+  audioThread: MessagePort;
+  streamFacts: StreamFacts;
+  /** What the audio thread ended with. */
+  streamFault: string;
+  outputs: readonly Output[];
+
+  midiDevices: readonly PortDevice[];
+  midiIn: Arrival;
+  mediaKey: MediaKey;
+}
+export type NoticeName = keyof Notices<unknown, unknown>;
 
 /** A fault that nobody caught, as the engine keeps it and the view offers it for a report. */
 export interface Incident {

@@ -2,14 +2,28 @@
  * The engine's end of the bridge: takes calls, settles each once, orders what only a page can do, and pushes events to
  * the listeners the view has registered. What is said in one turn leaves in one message.
  */
-import type { Answer, Call, CallName, Calls, EventName, Events, Json, Order, ToEngine, ToPage } from '../../vocabulary';
+import type {
+  Answer,
+  Call,
+  CallName,
+  Calls,
+  EventName,
+  Events,
+  Json,
+  NoticeName,
+  Notices,
+  Order,
+  OrderName,
+  Orders,
+  Soon,
+  ToEngine,
+  ToPage,
+} from '../../vocabulary';
 import { Lanes } from './lanes';
 
 export type Action = (...args: never[]) => unknown;
 export type Services = { readonly [service: string]: ReadonlyMap<string, Action> };
 
-/** An answer may come late. To a call that has none, whatever was done is one. */
-type Soon<T> = undefined extends T ? unknown : T | Promise<T>;
 export type Answering<Name extends CallName> = {
   readonly [N in Name]: (...args: Parameters<Calls[N]>) => Soon<ReturnType<Calls[N]>>;
 };
@@ -35,25 +49,26 @@ export function inJson<Name extends CallName>(actions: SaidInJson<Name>): Answer
 }
 
 /** Listener actions: called once with nothing to answer, then an event for every push. One with a body greets first. */
-const LISTENERS: ReadonlySet<string> = new Set<EventName>([
-  'setStatsListener',
-  'setDeviceChangeListener',
-  'setBleListener',
-  'setMidiDeviceListener',
-  'setMidiInputListener',
-  'setStoreChangeListener',
-  'setLiveFileListener',
-  'setRemoteTransportListener',
-  'setSamplePreviewListener',
-]);
+const LISTENERS: Readonly<Record<EventName, true>> = {
+  setStatsListener: true,
+  setDeviceChangeListener: true,
+  setBleListener: true,
+  setMidiDeviceListener: true,
+  setMidiInputListener: true,
+  setStoreChangeListener: true,
+  setLiveFileListener: true,
+  setRemoteTransportListener: true,
+  setSamplePreviewListener: true,
+};
 
-type Notice = (value: never) => void;
+type PageOrders = Orders<Blob, File>;
+type PageNotices = Notices<File, MessagePort>;
 
 export class Door {
   private readonly lanes: Lanes;
   private readonly listeners = new Map<string, number>();
   private readonly orders = new Map<number, { done(value: unknown): void; failed(error: Error): void }>();
-  private readonly notices = new Map<string, Notice>();
+  private readonly notices = new Map<NoticeName, (value: never) => void>();
   private lastOrder = 0;
   private answered: Answer[] = [];
   /** Events leave behind the answer of the call that caused them. */
@@ -81,12 +96,15 @@ export class Door {
   }
 
   /** What the page notices by itself arrives here. */
-  on(name: string, notice: Notice): void {
+  on<Name extends NoticeName>(name: Name, notice: (value: PageNotices[Name]) => void): void {
     this.notices.set(name, notice);
   }
 
   /** Orders page work and answers what came of it. */
-  ask<T>(name: string, ...args: unknown[]): Promise<T> {
+  ask<Name extends OrderName>(
+    name: Name,
+    ...args: Parameters<PageOrders[Name]>
+  ): Promise<ReturnType<PageOrders[Name]>> {
     return new Promise((done, failed) => {
       const id = ++this.lastOrder;
       this.orders.set(id, { done: done as (value: unknown) => void, failed });
@@ -96,7 +114,7 @@ export class Door {
   }
 
   /** Orders page work whose outcome nobody waits for. */
-  tell(name: string, ...args: unknown[]): void {
+  tell<Name extends OrderName>(name: Name, ...args: Parameters<PageOrders[Name]>): void {
     this.ordered.push([0, name, args]);
     this.sendSoon();
   }
@@ -110,7 +128,7 @@ export class Door {
   }
 
   /** A fault in one notice must not cost the calls that came along. */
-  private hear(name: string, value: unknown): void {
+  private hear(name: NoticeName, value: unknown): void {
     try {
       this.notices.get(name)?.(value as never);
     } catch (error) {
@@ -121,7 +139,7 @@ export class Door {
   private run([id, service, action, args]: Call): unknown {
     try {
       const run = Object.hasOwn(this.services, service) ? this.services[service].get(action) : undefined;
-      if (LISTENERS.has(action)) {
+      if (Object.hasOwn(LISTENERS, action)) {
         this.listeners.set(action, id);
         run?.();
         return;

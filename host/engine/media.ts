@@ -2,6 +2,7 @@
  * Media keys, and the card that the system shows of what plays. What a key asks for is done first, and then told to the
  * view.
  */
+import type { MediaKey } from '../../vocabulary';
 import type { Road } from '../sound/transport/road';
 import { wavHead } from '../sound/wav';
 import { asJson, type Door } from './door';
@@ -27,7 +28,7 @@ export class Media {
     private readonly road: Road,
     private readonly stream: Stream,
   ) {
-    door.on('mediaKey', (key: 'play' | 'pause' | 'stop') => this.press(key));
+    door.on('mediaKey', (key) => this.press(key));
     store.onChange(() => this.show());
     stream.onFacts = () => this.show();
     road.onPlaying = (playing) => {
@@ -37,7 +38,7 @@ export class Media {
   }
 
   /** While the stream of a hidden page sleeps, the keys do nothing. */
-  private press(key: 'play' | 'pause' | 'stop'): void {
+  private press(key: MediaKey): void {
     const { road, stream } = this;
     if (!stream.runs) return;
     if (key === 'play') road.send('transportPlay', 0, road.playedSong);

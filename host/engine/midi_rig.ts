@@ -2,7 +2,7 @@
  * The MIDI rig: what belongs to the device the app runs on, not to a song. The view keeps the record and hands it back
  * at the next start; here each key is held to its form. And the devices, as the page has last reported them.
  */
-import { CC_TAKEOVER_IDS, MIDI_IN_ROUTE_IDS } from '../../vocabulary';
+import { CC_TAKEOVER_IDS, MIDI_IN_ROUTE_IDS, type PortDevice } from '../../vocabulary';
 import type { Door } from './door';
 import type { MidiDevice } from './midi/wiring';
 import { isRecord } from './store/reader';
@@ -51,15 +51,6 @@ const KEYS: { readonly [key: string]: Check } = {
   midiSyncDevices: (value) => (Array.isArray(value) ? value.map(syncDevice).filter(Boolean) : undefined),
 };
 
-/** A device as the page reports it. */
-interface Found {
-  readonly name: string;
-  readonly manufacturer: string;
-  readonly inputs: number;
-  readonly outputs: number;
-  readonly blocked: boolean;
-}
-
 export class MidiRig {
   rig: Rig = RIG_DEFAULTS;
   devices: readonly MidiDevice[] = [];
@@ -73,14 +64,14 @@ export class MidiRig {
     private readonly store: ProjectStore,
     private readonly door: Door,
   ) {
-    door.on('midiDevices', (found: readonly Found[]) => {
+    door.on('midiDevices', (found) => {
       this.devices = found.map((device) => this.known(device));
       this.onMoved();
       door.push('setMidiDeviceListener', null);
     });
   }
 
-  private known({ name, manufacturer, inputs, outputs, blocked }: Found): MidiDevice {
+  private known({ name, manufacturer, inputs, outputs, blocked }: PortDevice): MidiDevice {
     const key = `${manufacturer}\n${name}`;
     const id = this.numbers.get(key) ?? this.numbers.size + 1;
     this.numbers.set(key, id);

@@ -2,23 +2,11 @@
  * The sound stream: its settings, its output and its health. The page holds the audio context; what it shall be is
  * decided here.
  */
-import { type DeviceChangeEvent, STATS_FIELDS, type StatsFrame } from '../../vocabulary';
+import { type DeviceChangeEvent, type Output, STATS_FIELDS, type StatsFrame, type StreamFacts } from '../../vocabulary';
 import type { FromAudio, Load } from '../sound/transport/health';
 import type { Road } from '../sound/transport/road';
 import { asJson, type Door } from './door';
 import { numberOf } from './fault';
-
-interface Facts {
-  readonly state: string;
-  readonly baseLatency: number;
-  readonly outputLatency: number;
-  readonly channels: number;
-}
-
-interface Output {
-  readonly key: string;
-  readonly name: string;
-}
 
 /** Frames the browser renders at a time. */
 const BURST = 128;
@@ -31,7 +19,7 @@ const RETRY = 500;
 const FADE = 400;
 
 const SILENT: Load = { percent: 0, worst: 0, breaks: 0 };
-const CLOSED: Facts = { state: 'closed', baseLatency: 0, outputLatency: 0, channels: 2 };
+const CLOSED: StreamFacts = { state: 'closed', baseLatency: 0, outputLatency: 0, channels: 2 };
 
 export class Stream {
   private mode = 1;
@@ -64,10 +52,10 @@ export class Stream {
     /** What outside devices have sent. */
     private readonly received: { readonly last: number; readonly device: number; readonly count: number },
   ) {
-    door.on('audioThread', (port: MessagePort) => this.connect(port));
-    door.on('streamFacts', (facts: Facts) => this.learn(facts));
+    door.on('audioThread', (port) => this.connect(port));
+    door.on('streamFacts', (facts) => this.learn(facts));
     door.on('streamFault', () => void this.repair());
-    door.on('outputs', (outputs: readonly Output[]) => void this.outputsMoved(outputs));
+    door.on('outputs', (outputs) => void this.outputsMoved(outputs));
   }
 
   get runs(): boolean {
@@ -92,14 +80,14 @@ export class Stream {
     const latency = this.bursts
       ? (this.bursts * BURST) / (this.wishedRate || this.rate || 48000)
       : LATENCIES[this.mode];
-    const listed = this.door.ask<readonly Output[]>('listOutputs');
+    const listed = this.door.ask('listOutputs');
     // Browsers can take seconds to name their outputs, and only a picked one has to be found first.
     if (this.picked) this.list(await listed);
     else void listed.then((outputs) => this.outputsMoved(outputs));
     this.held = this.isAbsent();
     const output = this.held ? '' : this.picked;
     this.road.part();
-    this.rate = await this.door.ask<number>('openStream', {
+    this.rate = await this.door.ask('openStream', {
       latency,
       rate: this.wishedRate,
       output,
@@ -191,7 +179,7 @@ export class Stream {
     this.road.open(port);
   }
 
-  private learn(facts: Facts): void {
+  private learn(facts: StreamFacts): void {
     this.facts = facts;
     this.onFacts();
     // What the engine closes itself the page does not report.

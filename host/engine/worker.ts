@@ -36,14 +36,6 @@ import { SoundStore } from './sounds/sound_store';
 import { ProjectStore } from './store/store';
 import { Stream } from './stream';
 
-/** What the page knows of the run before, and where it stands. */
-interface StartNotice {
-  readonly cleanEnd: boolean;
-  readonly brokenStarts: number;
-  readonly ownerLeft: boolean;
-  readonly base: string;
-}
-
 /** In ms: nobody waits for these, and a start has enough to do. */
 const FETCH_AFTER = 2000;
 const TIDY_AFTER = 30_000;
@@ -121,13 +113,13 @@ door.services = {
   AudioEnginePlugin: new Map(Object.entries(calls)),
   FileStorePlugin: new Map(Object.entries(fileCalls)),
 };
-door.on('start', ({ cleanEnd, brokenStarts, ownerLeft, base }: StartNotice) => {
+door.on('start', ({ cleanEnd, brokenStarts, ownerLeft, base }) => {
   live.cleanEnd = cleanEnd;
   live.brokenStarts = brokenStarts;
   live.owner.hasLeft = ownerLeft;
   surroundings.base = base;
 });
-door.on('openedWith', (file: File | string) => {
+door.on('openedWith', (file) => {
   surroundings.opened.push(file);
 });
 

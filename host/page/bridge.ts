@@ -2,11 +2,27 @@
  * The page's end of the bridge: `exec` for the view, orders for the page's ports. Calls made in one turn cross in one
  * message, so that half a gesture never lands a frame later than the rest.
  */
-import { type Answer, type Call, type Order, type ToEngine, type ToPage, UNFETCHED } from '../../vocabulary/bridge';
+import {
+  type Answer,
+  type Call,
+  type NoticeName,
+  type Notices,
+  type Order,
+  type OrderName,
+  type Orders,
+  type Soon,
+  type ToEngine,
+  type ToPage,
+  UNFETCHED,
+} from '../../vocabulary/bridge';
 
 export type Handler = (value: unknown) => void;
-/** What a port does for the engine, by order name. Order matters to some, so each runs as soon as it arrives. */
-export type Port = { readonly [order: string]: (...args: never[]) => unknown };
+type PageOrders = Orders<Blob, File>;
+type PageNotices = Notices<File, MessagePort>;
+/** What the ports do for the engine, by order name. Order matters to some, so each runs as soon as it arrives. */
+type Ports = {
+  readonly [Name in OrderName]: (...args: Parameters<PageOrders[Name]>) => Soon<ReturnType<PageOrders[Name]>>;
+};
 
 interface Waiting {
   readonly success: Handler | undefined;
@@ -26,15 +42,16 @@ const asText = (error: unknown): string => (error instanceof Error ? error.messa
 
 export class Bridge {
   private readonly waiting = new Map<number, Waiting>();
-  private readonly ports = new Map<string, (...args: never[]) => unknown>();
   private lastId = 0;
   private calls: Call[] = [];
   private done: [number, unknown, string | null][] = [];
-  private notices: [string, unknown][] = [];
+  private notices: [NoticeName, unknown][] = [];
   private transfers: Transferable[] = [];
   private flushing = false;
   private alive = false;
   private dead: string | null = null;
+  /** Null until all of them stand. */
+  ports: Ports | null = null;
 
   constructor(private readonly worker: Worker) {
     worker.onmessage = (event: MessageEvent<ToPage>) => {
@@ -59,13 +76,8 @@ export class Bridge {
     this.flushSoon();
   }
 
-  /** Adds what a port can do. */
-  serve(port: Port): void {
-    for (const [name, run] of Object.entries(port)) this.ports.set(name, run);
-  }
-
   /** Tells the engine what the page noticed by itself. */
-  notice(name: string, value: unknown = null, transfer: Transferable[] = []): void {
+  notice<Name extends NoticeName>(name: Name, value: PageNotices[Name], transfer: Transferable[] = []): void {
     this.notices.push([name, value]);
     this.transfers.push(...transfer);
     this.flushSoon();
@@ -105,7 +117,7 @@ export class Bridge {
       this.done.push([id, value, fault]);
       this.flushSoon();
     };
-    const run = this.ports.get(name);
+    const run: ((...args: never[]) => unknown) | undefined = this.ports?.[name];
     try {
       if (!run) throw new Error(`The page has no port for "${name}".`);
       Promise.resolve(run(...(args as never[]))).then(

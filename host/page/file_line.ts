@@ -3,7 +3,6 @@
  * tells the other tabs that it lives. And a page that is left says so, for it may sleep with the file in its hands.
  */
 import { FILE_LINE, type FileTalk } from '../../vocabulary/bridge';
-import type { Port } from './bridge';
 
 const LEFT = 'pelmatra.ownerLeft';
 
@@ -18,7 +17,7 @@ function attempt<T>(work: () => T): T | null {
 
 export const ownerLeft = (): boolean => attempt(() => localStorage.getItem(LEFT)) !== null;
 
-export function fileOrders(): Port {
+export function fileOrders() {
   // Refused where all cookies are blocked: then there is no file to speak for.
   const line = attempt(() => new BroadcastChannel(FILE_LINE));
   let owner = 0;
@@ -33,7 +32,6 @@ export function fileOrders(): Port {
     owner = 0;
   });
   return {
-    /** 0 when the file is another tab's. */
     speakFor: (name: number) => {
       owner = name;
       if (owner) attempt(() => localStorage.removeItem(LEFT));

@@ -3,7 +3,7 @@
  * next start asks about; it stands in local storage because only that can be written in a page's last moment.
  */
 import type { StartPhase } from '../../vocabulary/bridge';
-import type { Bridge, Port } from './bridge';
+import type { Bridge } from './bridge';
 import type { Platform } from './platform';
 
 const CLEAN_END = 'pelmatra.cleanEnd';
@@ -32,7 +32,7 @@ export class Start {
   /** When the engine began to read the project, until that is there. */
   private waitingSince = Infinity;
 
-  readonly orders: Port = {
+  readonly orders = {
     startIs: (phase: StartPhase) => {
       this.waitingSince = phase === 'begun' ? Date.now() : Infinity;
       // After two the engine begins with another project, and the count begins anew.
@@ -58,7 +58,7 @@ export function followPage(bridge: Bridge, platform: Platform, start: Start): vo
   let hidden = document.visibilityState === 'hidden';
   const leave = () => {
     start.ends();
-    bridge.notice('hidden');
+    bridge.notice('hidden', null);
   };
   document.addEventListener('visibilitychange', () => {
     const now = document.visibilityState === 'hidden';
@@ -66,7 +66,7 @@ export function followPage(bridge: Bridge, platform: Platform, start: Start): vo
     hidden = now;
     if (hidden) return leave();
     start.goesOn();
-    bridge.notice('shown');
+    bridge.notice('shown', null);
     platform.fire('resume');
   });
   addEventListener('pagehide', leave);

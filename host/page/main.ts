@@ -16,14 +16,16 @@ const start = new Start();
 const { cleanEnd, brokenStarts } = start;
 bridge.notice('start', { cleanEnd, brokenStarts, ownerLeft: ownerLeft(), base: document.baseURI });
 const stream = new StreamPort(bridge);
-bridge.serve(stream.orders);
-bridge.serve(new MidiPort(bridge, stream).orders);
-bridge.serve(mediaOrders(bridge));
-// Asked for a second time, a browser answers as before.
-bridge.serve({ keepStorage: () => navigator.storage?.persist?.() });
-bridge.serve(reportOrders);
-bridge.serve(fileOrders());
-bridge.serve(start.orders);
+bridge.ports = {
+  ...stream.orders,
+  ...new MidiPort(bridge, stream).orders,
+  ...mediaOrders(bridge),
+  // Asked for a second time, a browser answers as before.
+  keepStorage: () => navigator.storage?.persist?.(),
+  ...reportOrders,
+  ...fileOrders(),
+  ...start.orders,
+};
 
 const platform = new Platform(bridge);
 Object.defineProperty(globalThis, 'pelmatraHost', { value: platform });

@@ -2,9 +2,10 @@
  * Media keys, and the card that a system shows of what plays, as on a locked screen: the browser's media session. Where
  * there is none, nothing else is missing.
  */
+import type { MediaKey } from '../../vocabulary/bridge';
 import type { Bridge } from './bridge';
 
-const KEYS = ['play', 'pause', 'stop'] as const;
+const KEYS: readonly MediaKey[] = ['play', 'pause', 'stop'];
 
 export function mediaOrders(bridge: Bridge) {
   const session: MediaSession | undefined = navigator.mediaSession;

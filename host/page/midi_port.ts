@@ -2,20 +2,13 @@
  * MIDI ports, which only a page may hold. The engine says which devices it needs and what to send when; everything that
  * arrives goes to it with its time. Leave is asked for when something needs it, and never for system-exclusive messages.
  */
-import type { Arrival, Departure } from '../../vocabulary/bridge';
+import type { Departure, PortDevice } from '../../vocabulary/bridge';
 import type { Bridge } from './bridge';
 import { Instrument } from './instrument';
 import type { StreamPort } from './stream_port';
 
-/** Ports of one name and maker are one device. */
-interface Device {
-  readonly name: string;
-  readonly manufacturer: string;
-  inputs: number;
-  outputs: number;
-  /** Another program holds the port to send to. */
-  blocked: boolean;
-}
+/** One that is being counted. */
+type Device = { -readonly [Key in keyof PortDevice]: PortDevice[Key] };
 
 const GESTURES = ['pointerup', 'keydown'] as const;
 const SYSTEM_EXCLUSIVE = 0xf0;
@@ -172,7 +165,7 @@ export class MidiPort {
     const at = performance.timeOrigin + timeStamp;
     const [status, first = 0, second = 0] = data;
     const heard = status >= REAL_TIME ? this.stream.frameAt(timeStamp) : undefined;
-    this.bridge.notice('midiIn', [deviceOf(port), status, first, second, at, heard] satisfies Arrival);
+    this.bridge.notice('midiIn', [deviceOf(port), status, first, second, at, heard]);
   }
 
   private send(departures: readonly Departure[]): void {

@@ -1,11 +1,5 @@
 /** How a problem report leaves the page, each time by the user's own press: through the share sheet, or as a mail. */
-
-export interface Delivery {
-  readonly mode: 'share' | 'email';
-  readonly text: string;
-  /** The project as a file, where the user sends it along. */
-  readonly project: File | null;
-}
+import type { Delivery } from '../../vocabulary/bridge';
 
 const ADDRESS: string = import.meta.env.ABOUT_EMAIL ?? '';
 const SUBJECT = 'Pelmatra problem report';
@@ -28,7 +22,7 @@ function download(file: File): void {
   setTimeout(() => URL.revokeObjectURL(address), HELD);
 }
 
-async function share({ text, project }: Delivery): Promise<boolean> {
+async function share({ text, project }: Delivery<File>): Promise<boolean> {
   const parcel: ShareData = { title: SUBJECT, text, ...(project && { files: [project] }) };
   // Not every browser has a share sheet, and few take every kind of file.
   if (!navigator.share || (project && !navigator.canShare?.(parcel))) return false;
@@ -37,7 +31,7 @@ async function share({ text, project }: Delivery): Promise<boolean> {
 }
 
 /** A mail link carries no file and not much text: those are downloaded, and the mail asks to attach them. */
-function mail({ text, project }: Delivery): boolean {
+function mail({ text, project }: Delivery<File>): boolean {
   if (!ADDRESS) return false;
   const files = project ? [project] : [];
   const long = text.length > MAIL_TEXT;
@@ -52,8 +46,7 @@ function mail({ text, project }: Delivery): boolean {
 }
 
 export const reportOrders = {
-  /** False when nothing took it, null when the user has left the share sheet. */
-  deliverReport: (delivery: Delivery): boolean | Promise<boolean | null> =>
+  deliverReport: (delivery: Delivery<File>): boolean | Promise<boolean | null> =>
     delivery.mode === 'email'
       ? mail(delivery)
       : share(delivery).catch(({ name }) => (name === 'AbortError' ? null : false)),

@@ -2,20 +2,10 @@
  * The audio context, which only a page may hold. The engine orders a stream, hears of it what a browser tells, and
  * talks to the audio thread over a message port of their own; no sound command passes through here.
  */
-import { UNFETCHED } from '../../vocabulary/bridge';
+import { type Output, type StreamFacts, type StreamWish, UNFETCHED } from '../../vocabulary/bridge';
 import workletUrl from '../worklet/worklet.ts?worker&url';
 import type { Bridge } from './bridge';
 import { FrameClock } from './frame_clock';
-
-export interface StreamWish {
-  readonly latency: AudioContextLatencyCategory | number;
-  /** 0 leaves the rate to the browser. */
-  readonly rate: number;
-  /** The browser's id of the output, "" for the system's default. */
-  readonly output: string;
-  /** The picked output is not there: the music runs on unheard. */
-  readonly silent: boolean;
-}
 
 type SinkContext = AudioContext & { setSinkId?(id: string): Promise<void> };
 
@@ -162,7 +152,7 @@ export class StreamPort {
     context.close().catch(() => {});
   }
 
-  private facts() {
+  private facts(): StreamFacts {
     const context = this.context;
     return {
       state: context?.state ?? 'closed',
@@ -202,7 +192,7 @@ function createContext({ latency, rate }: StreamWish): SinkContext | null {
 }
 
 /** The outputs a browser names without being asked for the microphone. */
-async function listOutputs(): Promise<{ key: string; name: string }[]> {
+async function listOutputs(): Promise<Output[]> {
   if (!('setSinkId' in AudioContext.prototype)) return [];
   try {
     const devices = await navigator.mediaDevices.enumerateDevices();

@@ -16,29 +16,29 @@ const listen = () =>
   });
 const studio = new Studio(listen, tools);
 
-const JOBS: ReadonlySet<JobName> = new Set<JobName>([
-  'takeSound',
-  'offerSound',
-  'buildSound',
-  'hearFile',
-  'endHearing',
-  'previewRender',
-  'previewOscs',
-  'measureVoiceLevel',
-  'open',
-  'close',
-  'armSong',
-  'armStem',
-  'armPattern',
-  'setBypass',
-  'render',
-  'played',
-  'cancel',
-]);
+const JOBS: Readonly<Record<JobName, true>> = {
+  takeSound: true,
+  offerSound: true,
+  buildSound: true,
+  hearFile: true,
+  endHearing: true,
+  previewRender: true,
+  previewOscs: true,
+  measureVoiceLevel: true,
+  open: true,
+  close: true,
+  armSong: true,
+  armStem: true,
+  armPattern: true,
+  setBypass: true,
+  render: true,
+  played: true,
+  cancel: true,
+};
 
 addEventListener('message', async ({ data: [id, name, args] }: MessageEvent<Ask>) => {
   try {
-    if (!JOBS.has(name)) throw new Error(`The studio knows no "${name}".`);
+    if (!Object.hasOwn(JOBS, name)) throw new Error(`The studio knows no "${name}".`);
     const value = await (studio[name] as (...args: readonly unknown[]) => unknown)(...args);
     postMessage([id, value, null] satisfies Told, { transfer: memoryIn(value) });
   } catch (error) {

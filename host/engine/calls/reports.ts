@@ -55,7 +55,7 @@ export function reportActions(store: ProjectStore, documents: Documents, door: D
       const { userAgent, language, deviceMemory = 0 } = navigator as WorkerNavigator & { deviceMemory?: number };
       const nothing = () => null;
       const [screen, storage] = await Promise.all([
-        door.ask<string>('screenFacts').catch(nothing),
+        door.ask('screenFacts').catch(nothing),
         navigator.storage?.estimate?.().catch(nothing),
       ]);
       const { usage, quota = 0 } = storage ?? {};

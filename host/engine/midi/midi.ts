@@ -48,7 +48,7 @@ export class Midi {
     store.onChange(({ before, after }) => {
       if (before.kits !== after.kits || before.perTrackMidi !== after.perTrackMidi) this.settle();
     });
-    door.on('midiIn', (arrival: Arrival) => this.hear(arrival));
+    door.on('midiIn', (arrival) => this.hear(arrival));
   }
 
   private get desk(): Desk {

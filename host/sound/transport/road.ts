@@ -57,15 +57,18 @@ export interface Far {
   postMessage(order: Order, options?: { readonly transfer?: ArrayBuffer[] }): void;
 }
 
-/** Settings that a new audio thread is told again. */
-const STICKY: ReadonlySet<CommandName> = new Set<CommandName>([
-  'setKbHold',
-  'setRecordConfig',
-  'setMetronomeConfig',
-  'setUiSelection',
-  'setOutputLatency',
-  'setMidiOut',
-]);
+/** Of all that is set, what a new audio thread is told again. */
+const STICKY: { readonly [Name in CommandName]?: boolean } = {
+  setKbHold: true,
+  setRecordConfig: true,
+  setMetronomeConfig: true,
+  setUiSelection: true,
+  setOutputLatency: true,
+  setMidiOut: true,
+  setPadParamAt: false,
+  setPadParamRamp: false,
+  setParamTouch: false,
+} satisfies { readonly [Name in Extract<CommandName, `set${string}`>]: boolean };
 const STARTS: ReadonlySet<CommandName> = new Set<CommandName>(['transportPlay', 'masterStart', 'masterContinue']);
 const STOPS: ReadonlySet<CommandName> = new Set<CommandName>(['transportStop', 'transportStopToTop', 'masterStop']);
 
@@ -161,7 +164,7 @@ export class Road {
   send(...command: Command): number {
     const number = ++this.number;
     const [name] = command;
-    if (STICKY.has(name)) this.settings.set(name, command);
+    if (STICKY[name]) this.settings.set(name, command);
     if (STARTS.has(name) || STOPS.has(name)) {
       this.edge = number;
       this.awaited = STARTS.has(name);
