@@ -1,6 +1,7 @@
 // What a field means that the project does not store, and what a new item starts with. Projects are kept sparse, so
 // these tables are the one place such a value comes from: a literal in a reader would be a second, silent truth.
 
+import type { ChoiceOf } from './params';
 import type { ParamMap, ParamValue } from './records';
 
 /** Every reader shares these tables, so a stray write must fail instead of changing what "absent" means. */
@@ -375,7 +376,7 @@ export const FX_TYPE_DEFAULTS = frozen<Readonly<Record<string, Readonly<Record<s
   transient: { Mix: 1, Param1: 0.5, Param2: 0.5 },
   bitcrusher: { Mix: 1, Param1: 0.25 },
   srreducer: { Mix: 1, Param1: 0.1 },
-});
+} satisfies { readonly [Type in Exclude<ChoiceOf<'effectType'>, 'none'>]: object });
 
 /**
  * What rings on is picked so softly that the track itself stays as loud as it was, and long enough to be heard behind a

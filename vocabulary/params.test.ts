@@ -55,7 +55,7 @@ test('lists that stand in wire order agree with the numbers', () => {
     [SYNC_DIVISIONS.slice(0, 29).map(({ label }) => label), MASTER_DELAY_DIV_IDS],
   ];
   for (const [names, ids] of lists)
-    expect(names).toEqual([...Array(names.length).keys()].map((id) => namesByNumber(ids).get(id)));
+    expect(names).toEqual([...Array(namesByNumber(ids).size).keys()].map((id) => namesByNumber(ids).get(id)));
 });
 
 test('every reverb is offered, from the smallest room on and not by its number', () => {

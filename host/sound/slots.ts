@@ -29,6 +29,15 @@ export const FILTER = {
 // biome-ignore format: places, packed
 export const EFFECT = { Type: 0, Mix: 1, Tone: 2, Param1: 3, Param2: 4, Param3: 5, Param4: 6, Param5: 7 } as const;
 
+type BlockHead = 'filter' | 'filter2' | 'effect' | 'effect2';
+type InBlock =
+  | `osc${1 | 2 | 3 | 4}${keyof typeof OSC}`
+  | `${'filter' | 'filter2'}${keyof typeof FILTER}`
+  | `${'effect' | 'effect2'}${keyof typeof EFFECT}`;
+type Unplayed = 'padCompSidechain' | '';
+/** `legato` is stored like a parameter but has no number on the wire. */
+export type SlotName = ParamName | 'legato' | '';
+
 // biome-ignore format: places, packed
 export const SLOT = {
   filter: 132, filter2: 144, effect: 156, effect2: 164, effectSend: 172, effect2ReverbType: 173, effect2Sync: 174,
@@ -41,9 +50,9 @@ export const SLOT = {
   padCompKnee: 213, padCompAttack: 214, padCompRelease: 215, padCompMakeup: 216, arpEnabled: 217, arpHold: 218,
   arpSync: 219, arpType: 220, arpRate: 221, arpRateHz: 222, arpOctave: 223, arpRatchet: 224, arpGate: 225,
   arpVelocity: 226, arpDecay: 227, arpRotation: 228, arpPulses: 229, arpLength: 230, arpShift: 231,
-} as const;
+} as const satisfies { readonly [Name in BlockHead | Exclude<SlotName, InBlock | Unplayed>]: number };
 /** Slots of a voice's parameters. Those of a MIDI track's controllers follow. */
-export const SLOT_COUNT = 232;
+export const SLOT_COUNT = Math.max(...Object.values(SLOT)) + 1;
 
 /** How a value that has changed gets there: at once, evenly, or evenly in its logarithm. */
 export const MOVES = { atOnce: 0, straight: 1, ratio: 2 } as const;
@@ -60,11 +69,6 @@ const blocks: readonly [prefix: string, at: number, offsets: Readonly<Record<str
   ['effect', SLOT.effect, EFFECT],
   ['effect2', SLOT.effect2, EFFECT],
 ];
-const BLOCK_HEADS = ['filter', 'filter2', 'effect', 'effect2'];
-
-/** `legato` is stored like a parameter but has no number on the wire. */
-export type SlotName = ParamName | 'legato' | '';
-
 /** The parameter of each slot. Oscillator 1 modulates nothing, so three of its slots stay empty. */
 export const SLOT_NAMES: readonly SlotName[] = (() => {
   const names = new Array<SlotName>(SLOT_COUNT).fill('');
@@ -76,7 +80,7 @@ export const SLOT_NAMES: readonly SlotName[] = (() => {
   for (const [prefix, at, offsets] of blocks) {
     for (const [suffix, offset] of Object.entries(offsets)) put(prefix + suffix, at + offset);
   }
-  for (const [name, slot] of Object.entries(SLOT)) if (!BLOCK_HEADS.includes(name)) put(name, slot);
+  for (const [name, slot] of Object.entries(SLOT)) put(name, slot);
   return names;
 })();
 

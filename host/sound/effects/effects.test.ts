@@ -62,6 +62,7 @@ test.each(PAD_EFFECT_TYPES)('%s on a track stays in bounds and falls silent with
       const [, , p2, p3] = knobs;
       for (const hz of [0, 440]) {
         const fx = new PadFx(rate);
+        if (fx.prepare(EFFECT_TYPE_IDS[name]) !== (name !== 'none')) faults.push('there is no such effect');
         fx.setType(EFFECT_TYPE_IDS[name]);
         const { highest, last } = ordeal(rate, hz, 0.1, slow ? 4 : 0.3, (left, right) => {
           fx.set(Float64Array.of(0, 1, ...knobs), 0, REVERB_TYPE_IDS.hall, false, { beatsPerFrame: 2 / rate });
