@@ -15,7 +15,7 @@ export interface SampleFacts {
   /** As stored. */
   readonly p: ParamMap;
   readonly val: ReadValue;
-  readonly pfx: string;
+  readonly pfx: `osc${number}`;
   readonly hash: string;
   readonly name: string;
   /** Frames per cycle of a wavetable, 0 for a sample. */
@@ -40,7 +40,7 @@ export function sampleFrameSelectShows(select: SelectButton, cycle: number): voi
 
 export class AppSampleSurfaces {
   /** Null for an oscillator without a sound that the project lists. */
-  _sampleFacts(this: PelmatraApp, p: ParamMap, pfx: string, pos: number): SampleFacts | null {
+  _sampleFacts(this: PelmatraApp, p: ParamMap, pfx: `osc${number}`, pos: number): SampleFacts | null {
     const val = (key: string) => padParamValue(p, pos, key);
     const stored = val(`${pfx}Sample`);
     const hash = typeof stored === 'string' ? stored : '';
@@ -87,7 +87,7 @@ export class AppSampleSurfaces {
     asker.last = this._samplePreviewAnswers.get(key) ?? null;
 
     const redraw = () => {
-      const pfx = `osc${osc}`;
+      const pfx = `osc${osc}` as const;
       const facts = this._sampleFacts(paramsNow(), pfx, this._viewedPos(track) ?? -1);
       const { hash = '', sample = '', cycle = 0, rate = 0, frames = 0, val = ctx.value } = facts ?? {};
       if (frames > 0 && surface.width > 0) {

@@ -73,7 +73,7 @@ export function sampleRegionUnitsLazy(span: () => Span, rate: number): ValueUnit
 }
 
 export interface RegionControl {
-  readonly key: string;
+  readonly key: `osc${number}${'Start' | 'End' | 'LoopStart' | 'LoopLen'}`;
   readonly label: string;
   readonly opts: KnobOptions;
 }
@@ -81,7 +81,12 @@ export interface RegionControl {
 export type RegionControls = Readonly<Record<'start' | 'end' | 'loopStart' | 'loopLen', RegionControl>>;
 
 /** The four controls wherever they are: knobs of the voice form, and markers. `valueNow` is asked when one is used. */
-export function sampleRegionControls(pfx: string, frames: number, rate: number, valueNow: ReadValue): RegionControls {
+export function sampleRegionControls(
+  pfx: `osc${number}`,
+  frames: number,
+  rate: number,
+  valueNow: ReadValue,
+): RegionControls {
   const units = sampleRegionUnits(0, frames, rate);
   const format = (share: number) => sampleSeconds((share * frames) / rate);
   const place: KnobOptions = { decimals: 3, ...(units && { units, format }) };

@@ -38,7 +38,7 @@ export interface SamplePaint extends Stretch {
   readonly rate: number;
   readonly ans: WaveAnswer | null;
   readonly val: ReadValue;
-  readonly pfx: string;
+  readonly pfx: `osc${number}`;
   /** Dims what lies outside the region. */
   readonly shade?: boolean;
   readonly loop?: boolean;

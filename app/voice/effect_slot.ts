@@ -100,7 +100,7 @@ function drawKnobs(
     });
     ctx.afterControl(check, key);
   }
-  if (active.has(`${slot}ReverbType`)) form.mkSelect('Type', `${slot}ReverbType`, REVERB_TYPE_LABELS, box);
+  if (active.has(`${slot}ReverbType`)) form.mkSelect('Type', 'effect2ReverbType', REVERB_TYPE_LABELS, box);
 
   const row = form.mkRow(box);
   const layout: readonly FxKnob[] = [{ slot: 'mix', label: 'Mix' }, ...FX_KNOB_LAYOUT[type]];
@@ -109,6 +109,6 @@ function drawKnobs(
     if (!knob) continue;
     const suffix = FX_SLOT_SUFFIX[place];
     const { label, values, labels } = knob;
-    form.mkKnob(row, label, 0, 1, slot + suffix, { value: fresh[suffix], values, labels });
+    form.mkKnob(row, label, 0, 1, `${slot}${suffix}`, { value: fresh[suffix], values, labels });
   }
 }

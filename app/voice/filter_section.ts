@@ -12,14 +12,14 @@ import {
   modeKnobName,
   noteGrid,
 } from './filter_modes';
-import type { VoiceForm, VoiceKnobOptions } from './voice_form';
+import type { FilterSuffix, VoiceForm, VoiceKnobOptions } from './voice_form';
 
 /** Knobs that only some modes have, in the order of their row. */
 const EXTRAS: readonly FilterKnob[] = ['Gain', 'Disp', 'Drive', 'Comp', 'FbHp', 'Fb', 'Damp'];
 
 export function renderFilter(form: VoiceForm, title: string, slot: FilterSlot): void {
   const { ctx, view } = form;
-  const key = (suffix: string) => slot + suffix;
+  const key = <S extends FilterSuffix | 'FreqNote'>(suffix: S) => `${slot}${suffix}` as const;
   const section = form.mkSection(title);
   /** What the store is writing for the mode just picked. */
   let fresh: Readonly<Partial<Record<string, number>>> = {};

@@ -4,12 +4,12 @@ import { ACYCLIC_OSC_TYPES, OSC_MOD_KINDS } from '../../vocabulary';
 import type { SampleSheetRows } from '../samples/app_sample_editor';
 import { midiNoteName, type Option, OSC_SEND_OPTS, OSC_TYPE_OPTS, oscModOf, PAD_LFO_TARGET_MAP, textEl } from '../ui';
 import { SampleSection } from './sample_section';
-import type { VoiceForm, VoiceKnobOptions } from './voice_form';
+import type { OscSuffix, VoiceForm, VoiceKey, VoiceKnobOptions } from './voice_form';
 
 const ROOT_NOTE_LABELS = Array.from({ length: 128 }, (_, note) => `${midiNoteName(note)} (${note})`);
 
 /** The knobs that bend the wave itself, in the order of their row. */
-const SHAPING: readonly (readonly [label: string, suffix: string, min: number, max: number])[] = [
+const SHAPING: readonly (readonly [label: string, suffix: OscSuffix, min: number, max: number])[] = [
   ['PWM', 'PulseWidth', 0.05, 0.95],
   ['Shape', 'Shape', 0, 3],
   ['Scan', 'Scan', 0, 1],
@@ -28,8 +28,8 @@ export function mkOscSection(
   modOpts: readonly Option[] | null,
   sheet: SampleSheetRows | null,
 ): void {
-  const key = (suffix: string) => `osc${n}${suffix}`;
-  const uses = (suffix: string) => form.active.has(key(suffix));
+  const key = <S extends OscSuffix>(suffix: S) => `osc${n}${suffix}` as const;
+  const uses = (suffix: OscSuffix) => form.active.has(key(suffix));
   const section = form.mkSection(`Oscillator ${n}`);
   const types = modOpts ? OSC_TYPE_OPTS : OSC_TYPE_OPTS.filter(([type]) => type !== 'disabled');
   form.headerControl(section, form.mkShapingSelect('Type', key('Type'), types, section));
@@ -71,7 +71,7 @@ export function mkOscSection(
 /** "C4" on the knob, "C4 (60)" in its list. */
 const rootFace: VoiceKnobOptions = { labels: ROOT_NOTE_LABELS, format: midiNoteName };
 
-function drawFreqEnvelope(form: VoiceForm, section: Element, key: (suffix: string) => string): void {
+function drawFreqEnvelope(form: VoiceForm, section: Element, key: (suffix: OscSuffix) => VoiceKey): void {
   const body = form.ledSection(section, 'Frequency envelope', key('FreqEnvEnable'));
   const row = form.mkRow(body);
   form.mkKnob(row, 'Amount', 0.1, 2000, key('FreqEnv'), { log: true, decimals: 0 });
@@ -87,7 +87,7 @@ const isSync = (n: number, name: unknown): boolean => {
 };
 
 function drawModulation(form: VoiceForm, section: Element, n: number, modOpts: readonly Option[]): void {
-  const key = (suffix: string) => `osc${n}${suffix}`;
+  const key = <S extends OscSuffix>(suffix: S) => `osc${n}${suffix}` as const;
   // Without a cycle there is nothing that could restart the other's: a stored sync plays as none.
   const acyclic = ACYCLIC_OSC_TYPES.some((type) => type === form.val(key('Type')));
   const plays = (name: unknown) => !(acyclic && isSync(n, name));

@@ -11,7 +11,7 @@ import {
   textEl,
   voiceCountOptions,
 } from '../ui';
-import type { VoiceForm, VoiceKnobOptions } from './voice_form';
+import type { VoiceForm, VoiceKey, VoiceKnobOptions } from './voice_form';
 
 const CLICK_TYPE_OPTS: readonly Option<ChoiceOf<'clickType'>>[] = [
   ['noise', 'Noise'],
@@ -117,7 +117,7 @@ function drawEnvelope(form: VoiceForm, section: Element): void {
   form.headerControl(heading, form.mkShapingSelect('Env type', 'voiceEnvMode', ENV_MODE_OPTS, section));
   const oneShot = form.val('voiceEnvMode') === 'ad';
   const row = form.mkRow(section);
-  const time = (label: string, key: string) => form.mkKnob(row, label, 0.001, 16, key, TIME);
+  const time = (label: string, key: VoiceKey) => form.mkKnob(row, label, 0.001, 16, key, TIME);
   time('Attack', 'voiceAttack');
   if (oneShot) time('Hold', 'voiceHold');
   time('Decay', 'voiceDecay');

@@ -18,7 +18,7 @@ const FADE: VoiceKnobOptions = {
 };
 
 export class SampleSection {
-  private readonly pfx: string;
+  private readonly pfx: `osc${number}`;
   private readonly hash: string;
   /** Null for a sound that the project does not list. */
   private readonly entry: SoundRef | null;

@@ -1,7 +1,7 @@
 // One drawing of the voice form: what it reads, and the controls that all its sections are built of. Every control writes
 // through the context, so a section draws a track's voice and a step's alike.
 
-import { activeParamsFor, type ParamValue } from '../../vocabulary';
+import { activeParamsFor, type ParamName, type ParamValue } from '../../vocabulary';
 import { ccMapRange, type MappedKnob } from '../midi/cc_range';
 import type { PelmatraApp } from '../shell/app';
 import { createEl, eventManager, Knob, type KnobOptions, type SelectButton, textEl } from '../ui';
@@ -12,6 +12,12 @@ export interface VoiceKnobOptions extends KnobOptions {
   /** What the form has just written and the context has not caught up with. */
   readonly value?: ParamValue;
 }
+
+type SuffixOf<Head extends string, Name = ParamName> = Name extends `${Head}${infer Suffix}` ? Suffix : never;
+export type OscSuffix = SuffixOf<'osc2'>;
+export type FilterSuffix = SuffixOf<'filter2'>;
+/** What a control of the form can be for. */
+export type VoiceKey = ParamName | 'legato' | `osc${number}${OscSuffix}`;
 
 export type Options = Iterable<readonly [value: string | number, label: string]>;
 
@@ -74,7 +80,7 @@ export class VoiceForm {
     label: string,
     min: number,
     max: number,
-    key: string,
+    key: VoiceKey,
     opts: VoiceKnobOptions = {},
     write?: (value: number) => void,
   ): Knob {
@@ -90,7 +96,7 @@ export class VoiceForm {
   }
 
   /** A knob between whole numbers, each heard at once. */
-  mkStepped(container: Element, label: string, min: number, max: number, key: string, opts?: VoiceKnobOptions): Knob {
+  mkStepped(container: Element, label: string, min: number, max: number, key: VoiceKey, opts?: VoiceKnobOptions): Knob {
     const write = (value: number) => this.ctx.pad.setParamStepped(key, Math.round(value));
     // A controller sweeps the whole range: these detents are no list to pick from.
     return this.mkKnob(container, label, min, max, key, { decimals: 0, int: true, ...opts }, write);
@@ -98,7 +104,7 @@ export class VoiceForm {
 
   mkSelect(
     label: string,
-    key: string,
+    key: VoiceKey,
     options: Options,
     container: Element,
     write: (value: string) => void = (value) => this.ctx.pad.setParam(key, value),
@@ -126,7 +132,7 @@ export class VoiceForm {
     return select;
   }
 
-  mkCheckbox(container: Element, id: string, key: string, label: string, changed?: () => void): HTMLInputElement {
+  mkCheckbox(container: Element, id: string, key: VoiceKey, label: string, changed?: () => void): HTMLInputElement {
     const box = this.view._sbCheck(container, label, id, Boolean(this.val(key)), (on) => {
       this.ctx.pushUndo();
       this.ctx.pad.setParam(key, on);
@@ -136,12 +142,12 @@ export class VoiceForm {
     return box;
   }
 
-  mkFixedPitch(key: string, container: Element, changed?: () => void): HTMLInputElement {
+  mkFixedPitch(key: VoiceKey, container: Element, changed?: () => void): HTMLInputElement {
     return this.mkCheckbox(container, key, key, 'Fixed pitch', changed);
   }
 
   /** Puts a section's power switch into its heading. Answers the body, which shows while it is on. */
-  powerSwitch(heading: HTMLElement, key: string, id: string): HTMLElement {
+  powerSwitch(heading: HTMLElement, key: VoiceKey, id: string): HTMLElement {
     const section = heading.parentElement ?? heading;
     const body = createEl('div');
     const on = this.num(key) >= 0.5;
@@ -158,7 +164,7 @@ export class VoiceForm {
     return body;
   }
 
-  ledSection(host: Element, title: string, key: string): HTMLElement {
+  ledSection(host: Element, title: string, key: VoiceKey): HTMLElement {
     return this.powerSwitch(textEl('h6', '', title, host), key, `${key}-en-${this.view.selectedPad}`);
   }
 }

@@ -30,7 +30,7 @@ export interface FxKnob {
 }
 
 /** A slot's parameter key is "effect" or "effect2" and this suffix. */
-export const FX_SLOT_SUFFIX: Readonly<Record<FxSlot, string>> = {
+export const FX_SLOT_SUFFIX = {
   mix: 'Mix',
   p1: 'Param1',
   p2: 'Param2',
@@ -38,7 +38,7 @@ export const FX_SLOT_SUFFIX: Readonly<Record<FxSlot, string>> = {
   p3: 'Param3',
   p4: 'Param4',
   p5: 'Param5',
-};
+} as const satisfies Readonly<Record<FxSlot, string>>;
 
 /** Mix and Tone mean the same in every effect, so they lead. */
 export const FX_SLOT_ORDER: readonly FxSlot[] = ['mix', 'tone', 'p1', 'p2', 'p3', 'p4', 'p5'];
