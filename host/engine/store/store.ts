@@ -17,7 +17,7 @@ import { type PlayedNote, withPlayedLength, withPlayedNote, withStroke } from '.
 import { SavedMark } from './saved_mark';
 import { documentText, listed } from './texts';
 import { homeOf, NO_PROJECT, Refusal } from './tree';
-import { RIG_DEFAULTS, type Rig, Views } from './views';
+import { RIG_DEFAULTS, type Rig, type ViewName, Views } from './views';
 
 export type Origin =
   | { readonly kind: 'edit'; readonly edit: Raw }
@@ -87,7 +87,7 @@ export class ProjectStore {
   }
 
   /** The one way in. Every change takes the next generation, and `own` views are stamped whether they moved or not. */
-  change(next: Project, own: readonly string[], origin: Origin, turned = false): number {
+  change(next: Project, own: readonly ViewName[], origin: Origin, turned = false): number {
     const before = this.project;
     const savedBefore = this.settled;
     const aside = origin.kind === 'edit' && origin.edit.aside === true;
@@ -105,7 +105,7 @@ export class ProjectStore {
   }
 
   /** A change that is a history entry of its own. */
-  enter(next: Project, own: readonly string[], origin: Origin): number {
+  enter(next: Project, own: readonly ViewName[], origin: Origin): number {
     if (next !== this.project) this.history.mark();
     return this.change(next, own, origin);
   }
@@ -320,7 +320,7 @@ export class ProjectStore {
     return 1;
   }
 
-  private stampAndTell(before: Project, savedBefore: Project, own: readonly string[], origin: Origin): number {
+  private stampAndTell(before: Project, savedBefore: Project, own: readonly ViewName[], origin: Origin): number {
     this.views.stamp(this.generation + 1, before, this.project, own);
     return this.tell(before, savedBefore, origin);
   }

@@ -2,7 +2,7 @@
  * The views the page reads. Each is composed from its branches of the tree when it is asked for, and has moved exactly
  * when one of them is another object.
  */
-import type { Project } from '../../../vocabulary';
+import { ownValue, type Project } from '../../../vocabulary';
 import { kitText, lanesViewText, metaText, stepsViewText } from './texts';
 import { kitRecord, NO_PROJECT } from './tree';
 
@@ -12,7 +12,7 @@ interface Composition {
   text(): string;
 }
 
-const SINGLE: { readonly [view: string]: (project: Project) => Composition } = {
+const SINGLE: { readonly [view in 'meta' | 'kits' | 'song' | 'samples']: (project: Project) => Composition } = {
   meta: (project) => ({
     parts: [project.cursor, project.info, project.patterns],
     text: () => metaText(project),
@@ -30,7 +30,7 @@ interface Family {
   readonly compose: (project: Project, at: number) => Composition;
 }
 
-const FAMILIES: { readonly [kind: string]: Family } = {
+const FAMILIES: { readonly [kind in 'kits' | 'steps' | 'automation']: Family } = {
   kits: {
     branches: ['kitIndex', 'kits'],
     items: ({ kitIndex }) => kitIndex,
@@ -61,22 +61,26 @@ const FAMILIES: { readonly [kind: string]: Family } = {
   },
 };
 
+export type ViewName = 'midi' | keyof typeof SINGLE | `${keyof typeof FAMILIES}:${string}`;
+
 /** Null for a view that does not exist. */
 function composed(project: Project, view: string): Composition | null {
   if (project === NO_PROJECT) return null;
-  if (Object.hasOwn(SINGLE, view)) return SINGLE[view](project);
+  const single = ownValue(SINGLE, view);
+  if (single) return single(project);
   const [kind, id] = view.split(':');
-  if (!Object.hasOwn(FAMILIES, kind)) return null;
-  const { items, compose } = FAMILIES[kind];
-  const at = items(project).findIndex((item) => item.id === id);
-  return at < 0 ? null : compose(project, at);
+  const family = ownValue(FAMILIES, kind);
+  const at = family?.items(project).findIndex((item) => item.id === id) ?? -1;
+  return family && at >= 0 ? family.compose(project, at) : null;
 }
 
 const unmoved = (after: Composition, before: Composition) => after.parts.every((part, i) => part === before.parts[i]);
 
 /** The views whose branches are other objects than before. Those that are gone are not among them. */
 function movedViews(before: Project, after: Project): string[] {
-  const moved = Object.keys(SINGLE).filter((view) => !unmoved(SINGLE[view](after), SINGLE[view](before)));
+  const moved = Object.entries(SINGLE).flatMap(([view, compose]) =>
+    unmoved(compose(after), compose(before)) ? [] : view,
+  );
   for (const [kind, { branches, items, compose }] of Object.entries(FAMILIES)) {
     if (branches.every((branch) => before[branch] === after[branch])) continue;
     const old = items(before);

@@ -22,6 +22,7 @@ import type { Ids } from '../ids';
 import type { Music } from '../kit_fit';
 import type { Edit } from '../reader';
 import { homeOf, present, refuse } from '../tree';
+import type { ViewName } from '../views';
 
 /** One item of each kind, taken by reference: what lies here is immutable and outlives its source. */
 export interface Clipboards {
@@ -52,7 +53,7 @@ export interface Desk {
 /** Answers the new project, the same one when nothing changed, or leaves by `refuse`. */
 export type Operate<Fields extends object> = (project: Project, edit: Edit<Fields>, desk: Desk) => Project;
 /** The view that is stamped when the edit is accepted, moved or not: a preview waits for it. */
-type Own<Fields extends object> = (project: Project, edit: Edit<Fields>) => string;
+type Own<Fields extends object> = (project: Project, edit: Edit<Fields>) => ViewName;
 
 export interface Operation {
   readonly operate: Operate<object>;
@@ -84,9 +85,9 @@ export function copying<Op extends EditName>(copies: { readonly [op in Op]: Copy
   return showing(metaView, Object.fromEntries(operations));
 }
 
-export const metaView = () => 'meta';
-export const songView = () => 'song';
-export const kitListView = () => 'kits';
+export const metaView: Own<object> = () => 'meta';
+export const songView: Own<object> = () => 'song';
+export const kitListView: Own<object> = () => 'kits';
 export const kitView: Own<AtKit> = (_project, edit) => `kits:${edit.id('kit', 'kitId')}`;
 export const homeView: Own<AtTrack> = (project, edit) => `kits:${present(homeOf(project, edit.pad))}`;
 export const stepsView: Own<AtPattern> = (_project, edit) => `steps:${edit.slot}`;
