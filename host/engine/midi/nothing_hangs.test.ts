@@ -389,6 +389,7 @@ class Evening extends Stage {
     // A start that has waited for a pulse until now is nobody's any more.
     this.play('Keys', 0xfc);
     await this.run(300);
+    this.jitter = this.some(0, 3);
     let bpm = 0;
     const turn = () => {
       bpm = this.some(40, 300);
