@@ -3,6 +3,7 @@
 export * from './answers';
 export * from './applicability';
 export * from './at_rest';
+export * from './attempt';
 export * from './base64';
 export * from './bounds';
 export * from './bridge';

@@ -1,7 +1,7 @@
 // What a start may have to say or to offer over the painted app: that the platform has put a backup in place, with the
 // way back to the factory's state, and the quick start.
 
-import type { RestoreNotice } from '../../vocabulary';
+import { attempt, type RestoreNotice } from '../../vocabulary';
 import { platform } from '../engine/platform';
 import { installMixin, PelmatraApp } from '../shell/app';
 import { afterPaint } from './after_paint';
@@ -9,15 +9,6 @@ import { PELMATRA_DEFAULT_PROJECT } from './default_project.gen';
 
 /** Outlives a reload, but not the app: a project that is opened is no new start. */
 const QUICK_START_OFFERED = 'pelmatra.quickStartOffered';
-
-/** Where storage is refused nothing is remembered, and nothing lost. */
-function attempt<T>(work: () => T): T | null {
-  try {
-    return work();
-  } catch {
-    return null;
-  }
-}
 
 export class AppBootDialogs {
   _maybeShowBootDialogs(this: PelmatraApp): void {

@@ -1,6 +1,7 @@
 // What the view keeps in the browser's own storage: the device preferences, and the project of installs from before the
 // engine had a file for it. Storage may be refused or full at any time.
 
+import { attempt } from '../../vocabulary';
 import { isRecord } from './preferences';
 
 export const PREFERENCES_KEY = 'pelmatra_prefs';
@@ -12,13 +13,7 @@ const RETIRED_PROJECT_KEY = 'pelmatra_state_premigration';
 /** A project document as it was saved. The engine alone reads what is in it. */
 export type ProjectDocument = Readonly<Record<string, unknown>>;
 
-function storedText(key: string): string | null {
-  try {
-    return localStorage.getItem(key);
-  } catch {
-    return null;
-  }
-}
+const storedText = (key: string): string | null => attempt(() => localStorage.getItem(key));
 
 /** Null for everything but the text of a JSON object that can be handed on. */
 function parsedRecord(json: string | null): ProjectDocument | null {

@@ -2,19 +2,12 @@
  * The page's part in who keeps the live project. An engine that is busy answers nobody: while it owns the file, its page
  * tells the other tabs that it lives. And a page that is left says so, for it may sleep with the file in its hands.
  */
+import { attempt } from '../../vocabulary/attempt';
 import { FILE_LINE, type FileTalk } from '../../vocabulary/bridge';
 
 const LEFT = 'pelmatra.ownerLeft';
 
 /** Where storage is refused nobody has left, and whoever wants the file has to ask for longer. */
-function attempt<T>(work: () => T): T | null {
-  try {
-    return work();
-  } catch {
-    return null;
-  }
-}
-
 export const ownerLeft = (): boolean => attempt(() => localStorage.getItem(LEFT)) !== null;
 
 export function fileOrders() {

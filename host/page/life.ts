@@ -2,6 +2,7 @@
  * What becomes of the page: hidden, shown again, left. How this run ends, and whether its start came to rest, is what the
  * next start asks about; it stands in local storage because only that can be written in a page's last moment.
  */
+import { attempt } from '../../vocabulary/attempt';
 import type { StartPhase } from '../../vocabulary/bridge';
 import type { Bridge } from './bridge';
 import type { Platform } from './platform';
@@ -11,24 +12,15 @@ const BROKEN_STARTS = 'pelmatra.brokenStarts';
 /** In ms. Whoever leaves a start later than that, and still sees no project, has given it up. */
 const PATIENCE = 15_000;
 
-/** Where storage is refused nothing is remembered, and every run counts as ended well. */
-function attempt<T>(work: () => T, refused: T): T {
-  try {
-    return work();
-  } catch {
-    return refused;
-  }
-}
-
 function mark(name: string, value: string | null): void {
-  attempt(() => (value === null ? localStorage.removeItem(name) : localStorage.setItem(name, value)), undefined);
+  attempt(() => (value === null ? localStorage.removeItem(name) : localStorage.setItem(name, value)));
 }
 
 export class Start {
-  /** Whether the run before ended well. */
-  readonly cleanEnd = attempt(() => localStorage.getItem(CLEAN_END) !== null, true);
+  /** Whether the run before ended well. Where storage is refused nothing is remembered, and each run counts as such. */
+  readonly cleanEnd = attempt(() => localStorage.getItem(CLEAN_END) !== null) ?? true;
   /** How many starts in a row have broken off, or were given up, before all had come to rest. */
-  readonly brokenStarts = this.cleanEnd ? 0 : attempt(() => Number(localStorage.getItem(BROKEN_STARTS)), 0);
+  readonly brokenStarts = this.cleanEnd ? 0 : (attempt(() => Number(localStorage.getItem(BROKEN_STARTS))) ?? 0);
   /** When the engine began to read the project, until that is there. */
   private waitingSince = Infinity;
 

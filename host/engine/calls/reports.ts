@@ -2,6 +2,7 @@
  * Problem reports: what is known of the device, the report's text, and its way out. None of these may fail: they are
  * asked when something else already has.
  */
+import { attempt } from '../../../vocabulary';
 import { answering, asJson, type Door } from '../door';
 import type { Documents } from '../files/documents';
 import { MemoryWriter } from '../files/memory';
@@ -29,14 +30,7 @@ function sizeOf(store: ProjectStore): object | null {
 }
 
 /** A part that fails is left out of the report. */
-function attempt<T>(work: () => T): T | null {
-  try {
-    return work();
-  } catch (error) {
-    console.warn('[report]', error);
-    return null;
-  }
-}
+const leftOut = (error: unknown) => console.warn('[report]', error);
 
 export function reportActions(store: ProjectStore, documents: Documents, door: Door) {
   async function projectFile(): Promise<File> {
@@ -72,14 +66,14 @@ export function reportActions(store: ProjectStore, documents: Documents, door: D
     },
 
     buildReport: (text: string) => {
-      const given: unknown = attempt(() => JSON.parse(text));
+      const given: unknown = attempt(() => JSON.parse(text), leftOut);
       const { incident, description, ...facts } = isRecord(given) ? given : {};
       const report = {
         version: REPORT_VERSION,
         ...(description ? { description } : {}),
         ...(incident ? { incident } : {}),
         ...facts,
-        project: attempt(() => sizeOf(store)),
+        project: attempt(() => sizeOf(store), leftOut),
       };
       return JSON.stringify(report, null, 2);
     },
