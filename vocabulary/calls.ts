@@ -1,7 +1,7 @@
 /**
  * Every call of the engine: its name, the arguments as they cross, and the answer. The facade's actions and the engine's
  * tables are both held to these rows, which stand in the order of the engine's files (`calls`). The engine checks each
- * argument all the same: old pages speak to it too.
+ * argument all the same: much of what the view hands on was stored or typed.
  */
 import type {
   AudioOutputs,

@@ -89,9 +89,7 @@ export class AppSidebar {
       pause = setTimeout(() => {
         // An emptied field waits for the new text.
         if (!field.value.trim()) return;
-        this._typing = 'on';
-        commit();
-        this._typing = null;
+        this._emitTyped(commit, 'on');
       }, TYPING_PAUSE);
     });
     eventManager.on(field, 'change', commit);

@@ -95,10 +95,13 @@ export class AppEdits {
   }
 
   /** What a text field sends. More of one typing joins the undo entry that its beginning has made. */
-  _emitTyped(this: PelmatraApp, send: () => void): void {
-    this._typing ??= 'done';
-    send();
-    this._typing = null;
+  _emitTyped(this: PelmatraApp, send: () => void, typing: 'on' | 'done' = 'done'): void {
+    this._typing ??= typing;
+    try {
+      send();
+    } finally {
+      this._typing = null;
+    }
   }
 
   /** False when the track is gone and nothing was sent; so with the others. */

@@ -54,7 +54,10 @@ export class Stream {
   ) {
     door.on('audioThread', (port) => this.connect(port));
     door.on('streamFacts', (facts) => this.learn(facts));
-    door.on('streamFault', () => void this.repair());
+    door.on('streamFault', (fault) => {
+      console.warn('[stream]', fault);
+      void this.repair();
+    });
     door.on('outputs', (outputs) => void this.outputsMoved(outputs));
   }
 

@@ -52,13 +52,3 @@ export const doorsRight: readonly Float32Array[] = [buffer(), buffer(), buffer()
 
 /** A voice's envelope over the block. */
 export const loudness = buffer();
-
-/** `out` turns into `next` over the stretch. */
-export function crossfade(out: Float32Array, next: Float32Array, from: number, to: number): void {
-  const step = 1 / (to - from);
-  let share = 0;
-  for (let i = from; i < to; i++) {
-    share += step;
-    out[i] += (next[i] - out[i]) * share;
-  }
-}
