@@ -162,7 +162,7 @@ export class AppHealth {
   /** The badge, and the line in Settings while that screen is up. */
   _refreshLowMemoryUi(this: PelmatraApp): void {
     const tracks = this._lowMemoryTracks();
-    for (const id of ['low-memory-badge', 'low-memory-info-row']) {
+    for (const id of ['low-memory-badge', 'low-memory-info-row'] as const) {
       byId(id)?.classList.toggle('hidden', tracks.length === 0);
     }
     const line = byId('low-memory-info');

@@ -3,7 +3,7 @@
 import { platform } from '../engine/platform';
 import { eventManager } from '../ui/event_manager';
 import { leaveField } from '../ui/focus';
-import { byId, cancelTopDialog, createEl, DIALOG_OVERLAY_SEL, textEl } from '../ui/html';
+import { byId, cancelTopDialog, createEl, DIALOG_OVERLAY_SEL, type ElementId, textEl } from '../ui/html';
 import { appears } from '../ui/unseen';
 import { asView, installMixin, type PelmatraApp } from './app';
 import type { ViewName } from './fields';
@@ -13,7 +13,7 @@ declare global {
   var HELP_HTML: string | undefined;
 }
 
-const SCREENS: Readonly<Record<ViewName, string>> = {
+const SCREENS: Readonly<Record<ViewName, ElementId>> = {
   sequencer: 'layout',
   song: 'song-view',
   settings: 'midi-setup',
@@ -123,7 +123,7 @@ export class AppViews {
     const editorUp = this._mainAreaEditorUp();
     const view = this.activeView;
     // The hidden buttons of the bar are the one road into these two views.
-    const press = (id: string) => byId(id)?.click();
+    const press = (id: ElementId) => byId(id)?.click();
     const groups: readonly (readonly MenuEntry[])[] = [
       [
         { label: 'New', icon: 'new', run: () => this._confirmIfUnsaved(() => this._newProject()) },

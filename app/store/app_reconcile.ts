@@ -3,6 +3,7 @@
 
 import { toEach } from '../engine/call';
 import { installMixin, type PelmatraApp } from '../shell/app';
+import { byId } from '../ui/html';
 import { nextFrame } from './next_frame';
 import { isKitView, type StoreEngine } from './views';
 
@@ -57,7 +58,7 @@ export class AppReconcile {
     const lanes = touched(this._patternView('automation', this._viewPattern));
 
     if (heads) this._refreshKitBar();
-    const grid = document.getElementById('steps-area');
+    const grid = byId('steps-area');
     if (grid && (frame || steps || lanes)) {
       // Lanes show in no cell: a curve on the move leaves the grid standing.
       const rowsOnly = !frame && !kits;
@@ -73,7 +74,7 @@ export class AppReconcile {
 
   /** All that a kit feeds of the grid. Text is written only when it differs: each write costs a layout. */
   _refreshStepRowLabels(this: PelmatraApp): void {
-    const grid = document.getElementById('steps-area');
+    const grid = byId('steps-area');
     if (!grid) return;
     const { selectedPad, mutedPads, soloedPads } = this;
     for (const button of grid.querySelectorAll<HTMLElement>('.seq-pad-btn[data-pad]')) {

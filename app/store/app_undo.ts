@@ -2,6 +2,7 @@
 
 import { KIT_FX_LEGACY_DEFAULTS, type PatternId, padParamValue, type TrackId } from '../../vocabulary';
 import { installMixin, type PelmatraApp } from '../shell/app';
+import { byId, type ElementId } from '../ui/html';
 import type { Knob } from '../ui/knob';
 import { type Slice, sliceDiff, type UndoHit } from './undo_diff';
 import type { StoreEngine } from './views';
@@ -65,7 +66,7 @@ export class AppUndo {
   /** What the ordinary reconcile leaves alone. */
   _finishUndoRedo(this: PelmatraApp): void {
     this._refreshKeyboardSelection();
-    const sidebar = document.getElementById('sidebar');
+    const sidebar = byId('sidebar');
     const scrolled = sidebar?.scrollTop ?? 0;
     this._renderCurrentSidebar();
     if (this._envEditState) this._refreshEnvEditor();
@@ -78,7 +79,7 @@ export class AppUndo {
   }
 
   _renderCurrentSidebar(this: PelmatraApp): void {
-    const sidebar = document.getElementById('sidebar');
+    const sidebar = byId('sidebar');
     if (sidebar) this._renderSidebar(sidebar);
   }
 
@@ -160,8 +161,8 @@ export class AppUndo {
   /** By the engine's own depths: it trims its history without a word. */
   _updateUndoRedoButtons(this: PelmatraApp): void {
     const history = this._snap('history');
-    const enable = (id: string, depth = 0) => {
-      const button = document.getElementById(id) as HTMLButtonElement | null;
+    const enable = (id: ElementId, depth = 0) => {
+      const button = byId<HTMLButtonElement>(id);
       if (button) button.disabled = !(depth > 0);
     };
     enable('undo-btn', history?.undoDepth);

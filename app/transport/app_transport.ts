@@ -3,13 +3,13 @@
 
 import type { RemoteTransportEvent } from '../../vocabulary';
 import { installMixin, type PelmatraApp } from '../shell/app';
-import { appears, byId, eventManager } from '../ui';
+import { appears, byId, type ElementId, eventManager } from '../ui';
 import { trailOf } from './playhead';
 
 export class AppTransport {
   /** Once, for the page's life. */
   _bindTransport(this: PelmatraApp): void {
-    const presses: Readonly<Record<string, () => void>> = {
+    const presses = {
       'undo-btn': () => this._undo(),
       'redo-btn': () => this._redo(),
       'play-btn': () => this._play(),
@@ -25,8 +25,10 @@ export class AppTransport {
       },
       'sidebar-toggle': () => document.body.classList.toggle('sidebar-open'),
       'sidebar-overlay': () => this._closeSidebar(),
-    };
-    for (const [id, pressed] of Object.entries(presses)) eventManager.on(byId(id) ?? [], 'click', pressed);
+    } satisfies { readonly [Id in ElementId]?: () => void };
+    for (const [id, pressed] of Object.entries(presses)) {
+      eventManager.on(document.getElementById(id) ?? [], 'click', pressed);
+    }
     this._bindSidebarHandle();
     this._bindSidebarCloseSwipe();
     this._bindAppMenu();

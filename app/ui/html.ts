@@ -36,7 +36,18 @@ export function textEl<K extends keyof HTMLElementTagNameMap>(
   return el;
 }
 
-export function byId<E extends HTMLElement = HTMLElement>(id: string): E | null {
+/** What is looked up: parts of the page's own markup, then what the app draws into it. */
+// biome-ignore format: a list
+export type ElementId =
+  | 'app-menu' | 'app-menu-btn' | 'cpu-display' | 'dry-start-badge' | 'help-view' | 'layout' | 'low-memory-badge'
+  | 'main-area' | 'master-vu' | 'mem-display' | 'midi-setup' | 'play-btn' | 'record-btn' | 'redo-btn'
+  | 'save-error-badge' | 'settings-btn' | 'sidebar' | 'sidebar-handle' | 'sidebar-overlay' | 'sidebar-toggle'
+  | 'song-btn' | 'song-pos-display' | 'song-view' | 'stop-btn' | 'undo-btn' | 'wake-repaint'
+  | 'action-menu' | 'export-dialog' | 'knob-value-dialog' | 'list-reorder-dialog' | 'low-memory-info'
+  | 'low-memory-info-row' | 'export-progress' | 'midi-export-dialog' | 'sb-title-input' | 'select-dialog'
+  | 'song-tracks-dialog' | 'steps-area';
+
+export function byId<E extends HTMLElement = HTMLElement>(id: ElementId): E | null {
   return document.getElementById(id) as E | null;
 }
 
