@@ -8,19 +8,31 @@ import type { Bridge } from './bridge';
 import type { Platform } from './platform';
 
 const CLEAN_END = 'pelmatra.cleanEnd';
-const BROKEN_STARTS = 'pelmatra.brokenStarts';
 /** In ms. Whoever leaves a start later than that, and still sees no project, has given it up. */
 const PATIENCE = 15_000;
 
-function mark(name: string, value: string | null): void {
-  attempt(() => (value === null ? localStorage.removeItem(name) : localStorage.setItem(name, value)));
+function markCleanEnd(clean: boolean): void {
+  attempt(() => (clean ? localStorage.setItem(CLEAN_END, '1') : localStorage.removeItem(CLEAN_END)));
+}
+
+/**
+ * A cookie that ends with the browser: a tab that broke leaves it behind. A browser that is quit lets no page say a last
+ * word, and that is nobody's fault.
+ */
+const countedStarts = (): number => Number(/pelmatra\.brokenStarts=(\d)/.exec(document.cookie)?.[1] ?? 0);
+
+function countStarts(count: number): void {
+  attempt(() => {
+    // biome-ignore lint/suspicious/noDocumentCookie: the asynchronous way may come too late for a tab that is about to break.
+    document.cookie = `pelmatra.brokenStarts=${count}; SameSite=Strict`;
+  });
 }
 
 export class Start {
   /** Whether the run before ended well. Where storage is refused nothing is remembered, and each run counts as such. */
   readonly cleanEnd = attempt(() => localStorage.getItem(CLEAN_END) !== null) ?? true;
   /** How many starts in a row have broken off, or were given up, before all had come to rest. */
-  readonly brokenStarts = this.cleanEnd ? 0 : (attempt(() => Number(localStorage.getItem(BROKEN_STARTS))) ?? 0);
+  readonly brokenStarts = this.cleanEnd ? 0 : (attempt(countedStarts) ?? 0);
   /** When the engine began to read the project, until that is there. */
   private waitingSince = Infinity;
 
@@ -28,8 +40,8 @@ export class Start {
     startIs: (phase: StartPhase) => {
       this.waitingSince = phase === 'begun' ? Date.now() : Infinity;
       // After two the engine begins with another project, and the count begins anew.
-      if (phase === 'begun') mark(BROKEN_STARTS, String((this.brokenStarts % 2) + 1));
-      if (phase === 'atRest') mark(BROKEN_STARTS, null);
+      if (phase === 'begun') countStarts((this.brokenStarts % 2) + 1);
+      if (phase === 'atRest') countStarts(0);
     },
   };
 
@@ -38,11 +50,11 @@ export class Start {
   }
 
   goesOn(): void {
-    mark(CLEAN_END, null);
+    markCleanEnd(false);
   }
 
   ends(): void {
-    if (Date.now() - this.waitingSince < PATIENCE) mark(CLEAN_END, '1');
+    if (Date.now() - this.waitingSince < PATIENCE) markCleanEnd(true);
   }
 }
 
