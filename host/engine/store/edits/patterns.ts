@@ -42,13 +42,14 @@ export function newPattern(project: Project, id: PatternId, name: string, kitId:
 }
 
 /**
- * What led to a pattern that goes leads on to where that one led. If that is nowhere, or back to itself, it repeats: as a
- * chain without a next it would end the music.
+ * What led to a pattern that goes leads on to where that one led, and ends the music where that one did, by leading nowhere
+ * or to itself. If the way leads back, or that one repeated, it repeats.
  */
 function relinked(head: PatternHead, { id, chainMode, chainNext }: PatternHead): PatternHead {
   if (head.chainNext !== id) return head;
-  const leadsOn = chainMode === 'chain' && chainNext !== head.id && chainNext !== id;
-  return leadsOn ? { ...head, chainNext } : { ...head, chainMode: 'repeat', chainNext: null };
+  const leadsOn = chainMode === 'chain' && chainNext !== head.id;
+  if (!leadsOn) return { ...head, chainMode: 'repeat', chainNext: null };
+  return { ...head, chainNext: chainNext === id ? null : chainNext };
 }
 
 const patternLists = showing(metaView, {
