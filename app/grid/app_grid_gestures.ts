@@ -103,13 +103,11 @@ export class AppGridGestures {
 
   /** `emptied`: the length of an entry to make, where the step lost its own since the press. */
   _selectTappedStep(this: PelmatraApp, track: TrackId, step: number, emptied: number | null): void {
+    if (emptied !== null) this._checkpoint();
     const moves = !this._isSelectedStep(track, step);
     const retired = moves && this._deselectStepIfEmpty();
     this._takeStep(track, step);
-    if (emptied !== null) {
-      this._checkpoint();
-      this._emitCreateStep(track, step, emptied);
-    }
+    if (emptied !== null) this._emitCreateStep(track, step, emptied);
     if (retired || emptied !== null) this._scheduleStepsAreaRender();
     this._refreshPatternSelect();
     this._drawStepView();

@@ -60,7 +60,10 @@ export class AppStepEdits {
     // The store refuses when a take has put a note there meanwhile; the preview then goes.
     const cleared = [[this._trackStepPath(track, selectedStep), null]] as const;
     const preview = this._editPreview(this._patternView('steps', pattern), cleared);
-    this._emitAside('clearStepIfEmpty', { slot: pattern, pad: track, step: selectedStep }, preview);
+    const fields = { slot: pattern, pad: track, step: selectedStep };
+    // Where the gesture goes on to change something, this is the first of its changes, and one undo takes all back.
+    if (this._pendingCheckpoint) this._emitEdit('clearStepIfEmpty', fields, preview);
+    else this._emitAside('clearStepIfEmpty', fields, preview);
     return true;
   }
 

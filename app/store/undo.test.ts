@@ -121,10 +121,14 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-/** As it is saved, but for the pattern that is looked at: going back to another one is no step. */
+/**
+ * As it is saved, but for the pattern that is looked at, since going back to another one is no step, and for the numbers
+ * that ids go on from.
+ */
 function saved(): string {
   const { project, counters } = engine.store;
-  return documentText({ ...project, cursor: { ...project.cursor, currentSongPattern: 'pat0' } }, counters);
+  const cursor = { ...project.cursor, currentSongPattern: 'pat0' } as const;
+  return documentText({ ...project, cursor }, counters).replace(/"nextIds":{.*?},/, '');
 }
 
 const depths = () => Object.values(view._snap('history') ?? {});
@@ -224,6 +228,33 @@ test('a knob that was only touched, another pattern and another octave cost no r
   }
 });
 
+test('an empty step that the next one takes away comes back with the undo of that', () => {
+  const [one, other] = [addTrack(), addTrack()];
+  const steps = () =>
+    [0, 1].map((pad) => view._patOf(view._curSlot, pad)!.steps.flatMap(({ active }, i) => (active ? i : [])));
+  for (const begin of [
+    () => view._applyStepCreate(other, 5, 1),
+    () => view._applyStepMove(other, 5, 6),
+    () => view._selectTappedStep(other, 7, 1),
+  ]) {
+    view._applyStepCreate(one, 2, 1);
+    settle();
+    const [{ noteNum }] = view._patOf(view._curSlot, 0)!.steps[2].notes;
+    view._pushUndo();
+    view._emitSlotTrackEdit('toggleStepNote', view._viewPattern, one, { step: 2, noteNum, velocity: 1 });
+    settle();
+    const before = saved();
+    begin();
+    settle();
+    expect(steps()[0]).toEqual([]);
+    view._undo();
+    settle();
+    expect(saved()).toBe(before);
+    view._redo();
+    settle();
+  }
+});
+
 test('after a look at a kit without tracks the keys play the same track again, and no cell is selected', () => {
   const [, second] = [addTrack(), addTrack()];
   view._bootSidebarPending = false;
@@ -299,6 +330,13 @@ test(`${GESTURES} gestures by chance: undo and redo pass the same documents, and
     const kit = view._curKitId();
     return kit ? turn((value) => view._kitFxKnobWrite(kit, 'reverbMix', value), 0.5) : [];
   };
+  /** Of the selected step, which the next one then takes away. */
+  const takeNotes = () => {
+    const { selectedPad, selectedStep: step, _selTrack: pad } = view;
+    view._pushUndo();
+    for (const { id: note } of view._patOf(view._curSlot, selectedPad)?.steps[step]?.notes ?? [])
+      view._emitSlotTrackEdit('removeStepNote', view._viewPattern, pad, { step, note });
+  };
   const gestures: (() => unknown)[] = [
     () => {
       view._pushUndo();
@@ -326,6 +364,7 @@ test(`${GESTURES} gestures by chance: undo and redo pass the same documents, and
       const pad = track();
       if (pad) view._applyStepCreate(pad, source.whole(0, 7), source.whole(1, 2));
     },
+    takeNotes,
     () => view[source.one(['_undo', '_redo'] as const)](),
     () => {
       view._pushUndo();
@@ -350,6 +389,18 @@ test(`${GESTURES} gestures by chance: undo and redo pass the same documents, and
     if (gesture % 10) continue;
 
     settle();
+    // A step goes back to what stood when its gesture began.
+    takeNotes();
+    settle();
+    const [began, deep] = [saved(), depths()[0]];
+    source.one(gestures)();
+    settle();
+    const steps = depths()[0] - deep;
+    for (let step = 0; step < steps; step++) {
+      view._undo();
+      settle();
+    }
+    if (steps > 0) expect(saved(), `gesture ${gesture}`).toBe(began);
     expect(engine.store.project.cursor.currentSongPattern, `gesture ${gesture}`).toBe(view._viewPattern);
     ride('_redo');
     const down = ride('_undo');
