@@ -3,7 +3,7 @@
 
 import type { RemoteTransportEvent } from '../../vocabulary';
 import { installMixin, type PelmatraApp } from '../shell/app';
-import { appears, byId, type ElementId, eventManager } from '../ui';
+import { appears, byId, type ElementId, eventManager, isUnseen } from '../ui';
 import { trailOf } from './playhead';
 
 export class AppTransport {
@@ -47,10 +47,10 @@ export class AppTransport {
       }
       menu.classList.toggle('hidden');
     });
-    document.addEventListener('click', ({ target }) => {
-      // What surrounds the menu on the screen is a part of it.
+    document.addEventListener('click', ({ target, timeStamp }) => {
+      // What surrounds the menu on the screen is a part of it. A finger that was down before means something else.
       const beside = target === menu || !menu.contains(target as Node);
-      if (beside && !button.contains(target as Node)) menu.classList.add('hidden');
+      if (beside && !button.contains(target as Node) && !isUnseen(menu, timeStamp)) menu.classList.add('hidden');
     });
   }
 

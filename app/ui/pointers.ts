@@ -4,6 +4,7 @@
 // `isPressed`, or leaves the waiting to `whenFree`.
 
 import { DOUBLE_TAP_MS } from './event_manager';
+import { isLone, tellOf } from './lone_touches';
 import { finderOf } from './redrawn';
 import { isUnseen } from './unseen';
 
@@ -200,28 +201,6 @@ export async function beginOnce(name: string, run: () => unknown): Promise<void>
 
 // What the browser tells
 
-/** While one finger scrolls, Chromium tells of the others by touches alone. Their pointers are made here, from this number on. */
-const MADE_HERE = 1_000_000;
-
-const isMeant = ({ isTrusted, pointerId }: PointerEvent): boolean => isTrusted || pointerId >= MADE_HERE;
-
-function makePointer(type: 'pointerdown' | 'pointermove' | 'pointerup' | 'pointercancel', touch: Touch): void {
-  const { identifier, clientX, clientY } = touch;
-  const target = touch.target as Element;
-  const hit = target.isConnected ? target : pressUnder(identifier)?.control();
-  const way = { bubbles: true, cancelable: true, composed: true, view: window };
-  const place = { clientX, clientY, pointerId: MADE_HERE + identifier, pointerType: 'touch' };
-  hit?.dispatchEvent(new PointerEvent(type, { ...way, ...place }));
-}
-
-/** Goes on for those whose pointer was made here. */
-function followTouches(type: 'pointermove' | 'pointerup' | 'pointercancel', { changedTouches }: TouchEvent): void {
-  for (const touch of changedTouches) {
-    const press = pressUnder(touch.identifier);
-    if (press?.lifted === null && (press.pointer ?? 0) >= MADE_HERE) makePointer(type, touch);
-  }
-}
-
 function drop(event: Event): void {
   event.preventDefault();
   event.stopPropagation();
@@ -229,7 +208,7 @@ function drop(event: Event): void {
 
 function onDown(event: PointerEvent): void {
   const { pointerId: pointer, pointerType: kind, clientX: x, clientY: y, timeStamp: at, target } = event;
-  if (!isMeant(event) || !(target instanceof Element)) return;
+  if (!(event.isTrusted || isLone(pointer)) || !(target instanceof Element)) return;
   // The first of its kind: the lifts of all others were lost.
   if (event.isPrimary) {
     endAll((press) => press.kind === kind);
@@ -248,7 +227,8 @@ const pressUnder = (identifier: number): Press | undefined => presses.findLast((
 /** A finger that the browser counts no more has lifted unheard. */
 function endLostTouches(touches: TouchList): void {
   const here = new Set([...touches].map(({ identifier }) => identifier));
-  endAll(({ touch, lifted }) => touch !== null && lifted === null && !here.has(touch));
+  // A lone one is told of in a moment.
+  endAll(({ pointer, touch, lifted }) => touch !== null && lifted === null && !here.has(touch) && !isLone(pointer));
 }
 
 function onUp({ pointerId, clientX, clientY, timeStamp }: PointerEvent): void {
@@ -292,7 +272,7 @@ function onTouchStart(event: TouchEvent): void {
   for (const touch of event.changedTouches) {
     const here = ({ pointer, touch: known, x, y }: Press) =>
       pointer !== null && known === null && Math.hypot(x - touch.clientX, y - touch.clientY) < 1;
-    if (!presses.some(here)) makePointer('pointerdown', touch);
+    if (!presses.some(here)) tellOf(touch);
     const press = presses.findLast(here);
     if (press) press.touch = touch.identifier;
   }
@@ -312,10 +292,9 @@ function onTouchHandled({ changedTouches, defaultPrevented }: TouchEvent): void 
   }
 }
 
-function onTouchEnd(event: TouchEvent): void {
-  followTouches(event.type === 'touchend' ? 'pointerup' : 'pointercancel', event);
-  if (event.touches.length === 0) panning = false;
-  endLostTouches(event.touches);
+function onTouchEnd({ touches }: TouchEvent): void {
+  if (touches.length === 0) panning = false;
+  endLostTouches(touches);
 }
 
 function onScroll({ target, timeStamp: at }: Event): void {
@@ -373,7 +352,6 @@ function watch(): void {
   addEventListener('pointercancel', onCancel, true);
   addEventListener('pointermove', onMove, { capture: true, passive: true });
   addEventListener('touchstart', onTouchStart, { capture: true, passive: false });
-  addEventListener('touchmove', (event) => followTouches('pointermove', event), { capture: true, passive: true });
   for (const name of ['touchend', 'touchcancel'] as const) addEventListener(name, onTouchEnd, true);
   for (const name of ['touchstart', 'touchend'] as const) addEventListener(name, onTouchHandled);
   for (const name of ['mousedown', 'dblclick'] as const) addEventListener(name, onMouse, true);

@@ -102,6 +102,18 @@ test('a comma is a point in every number field, wherever it is typed', async () 
   expect(errors).toEqual([]);
 });
 
+test('a long Enter opens a dialog, and does not answer it', async () => {
+  const { page } = await open();
+  const before = await stored(page);
+  await page.locator('.seq-add-btn').focus();
+  await page.keyboard.down('Enter');
+  await page.waitForSelector('.knob-dialog-overlay input:focus');
+  // Its repeats.
+  for (let time = 0; time < 9; time++) await page.keyboard.down('Enter');
+  await page.keyboard.up('Enter');
+  expect([await page.locator('.knob-dialog-overlay').count(), await stored(page)]).toEqual([1, before]);
+});
+
 test('the keys go on where the hand was: at what was pressed, drawn anew or gone, and never at a button before it', async () => {
   const { page, press, errors } = await open();
   const steps = () => firstSteps(page);

@@ -214,6 +214,44 @@ test('two thumbs press two buttons, however they overlap', async () => {
   await expect.poll(() => page.evaluate(() => [app.selectedPad, app.sidebarMode])).toEqual([1, 'project']);
 });
 
+test('a button under one thumb is pressed, also when the other has a list laid over it', async () => {
+  const { page, fingers, tap, entries } = await openGrid('phone', 16);
+  await tap(2);
+  expect(await entries()).toEqual([[2, 1]]);
+  const [undo, pattern] = [await middleOf(page.locator('#undo-btn')), await middleOf(page.locator('.kp-pat-sel'))];
+  await fingers.down(1, pattern.x, pattern.y);
+  await fingers.down(2, undo.x, undo.y);
+  await fingers.up(1);
+  await page.waitForSelector('#list-reorder-dialog');
+  await fingers.up(2);
+  await expect.poll(() => entries()).toEqual([]);
+  expect(await page.locator('#list-reorder-dialog').count()).toBe(1);
+});
+
+test('cells and buttons answer one hand while the other rests on a panel that it has scrolled', async () => {
+  const { page, fingers, tap, drag, entries } = await openGrid('landscape', 16);
+  await page.evaluate(() => {
+    app._padSidebarTabByTrack.set(app._trackIdAt(0)!, 'voice');
+    app._selectPad(app._trackIdAt(0)!);
+  });
+  const { x, y } = await middleOf(page.locator('.sidebar-gutter'));
+  const scrolled = () => page.$eval('#sidebar', ({ scrollTop }) => scrollTop);
+  await fingers.down(7, x, y);
+  await fingers.move(7, x, y - 80, 8);
+  await expect.poll(scrolled).toBeGreaterThan(0);
+  await tap(3);
+  await drag(6, 8);
+  await expect
+    .poll(() => entries())
+    .toEqual([
+      [3, 1],
+      [6, 3],
+    ]);
+  await fingers.tap(page.locator('#undo-btn'));
+  await expect.poll(() => entries()).toEqual([[3, 1]]);
+  await fingers.up(7);
+});
+
 test('an entry that the other thumb takes back is not dragged on, and leaves nothing selected', async () => {
   const { page, fingers, press, slide, tap, entries, selected } = await openGrid('landscape', 16);
   await tap(2);
