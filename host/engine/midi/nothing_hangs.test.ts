@@ -411,7 +411,7 @@ class Evening extends Stage {
       this.dice.one([turn, turn, press, lift, stage])();
     }
     lift();
-    await this.run(1000 + 150_000 / bpm);
+    await this.run(1000 + 200_000 / bpm);
     // The pulses of the last ones may be yet to come.
     const until = this.now + Math.min(0, delay);
     const played = this.outputs[1].sent.filter(({ bytes, due }) => bytes[0] >> 4 === 9 && due > from && due < until);
