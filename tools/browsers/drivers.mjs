@@ -92,6 +92,9 @@ const freePort = () =>
 
 export const OPENERS = { Firefox: openFirefox, WebKit: openWebKit };
 
+/** The page takes no press on what has come onto the screen in less time. */
+const AIM_MS = 320;
+
 /** A page as one person with a mouse sees it. */
 export class Window {
   constructor(command) {
@@ -127,9 +130,9 @@ export class Window {
     });
   }
 
-  /** Presses what matches, holds the text and can be seen, once it is there. */
+  /** Presses what matches, holds the text and can be seen, once a hand has aimed at it. */
   async press(selector, text = '') {
-    const place = await this.waitFor(text || selector, () => this.run(findOnScreen, selector, text));
+    const place = await this.waitFor(text || selector, () => this.run(aimAt, selector, text, AIM_MS));
     const press = [
       { type: 'pointerMove', duration: 0, ...place },
       { type: 'pointerDown', button: 0 },
@@ -147,14 +150,24 @@ export class Window {
   }
 }
 
-function findOnScreen(selector, text) {
-  const found = [...document.querySelectorAll(selector)].findLast(
-    (el) => el.textContent.includes(text) && el.getClientRects().length > 0 && !el.matches(':disabled'),
-  );
-  if (!found) return null;
-  found.scrollIntoView({ block: 'nearest' });
-  const { left, top, width, height } = found.getBoundingClientRect();
-  const [x, y] = [Math.round(left + width / 2), Math.round(top + height / 2)];
-  // Not what a dialog covers.
-  return found.contains(document.elementFromPoint(x, y)) ? { x, y } : null;
+/** Where the element lies once it has lain there bare for as long as a hand aims, null when it is not there or moved. */
+async function aimAt(selector, text, aimMs) {
+  const look = () => {
+    const found = [...document.querySelectorAll(selector)].findLast(
+      (el) => el.textContent.includes(text) && el.getClientRects().length > 0 && !el.matches(':disabled'),
+    );
+    if (!found) return null;
+    found.scrollIntoView({ block: 'nearest' });
+    const { left, top, width, height } = found.getBoundingClientRect();
+    const [x, y] = [Math.round(left + width / 2), Math.round(top + height / 2)];
+    // Not what a dialog covers.
+    return found.contains(document.elementFromPoint(x, y)) ? { found, x, y } : null;
+  };
+  const aimed = look();
+  for (const begun = performance.now(); aimed && performance.now() - begun < aimMs; ) {
+    await new Promise((next) => setTimeout(next, 20));
+    const now = look();
+    if (now?.found !== aimed.found || now.x !== aimed.x || now.y !== aimed.y) return null;
+  }
+  return aimed && { x: aimed.x, y: aimed.y };
 }
