@@ -15,6 +15,7 @@ import {
   eventManager,
   listDialog,
   midiPatternAddress,
+  replaces,
   textEl,
   whenFree,
   wireDialogDismiss,
@@ -69,7 +70,9 @@ export class AppManageLists {
     /** Not from under a finger, and only for the newest move: an earlier one would draw the order from before it. */
     const redraw = (move: number) =>
       whenFree(list, () => {
-        if (byId(LIST_ID) === overlay && move === moves) reopen();
+        if (byId(LIST_ID) !== overlay || move !== moves) return;
+        reopen();
+        replaces(byId(LIST_ID), overlay);
       });
     const move = (_from: number, to: number) => {
       const id = idAt(to);

@@ -3,7 +3,6 @@
 
 import type { PatternId, TrackId } from '../../vocabulary';
 import { installMixin, type PelmatraApp } from '../shell/app';
-import { byId } from '../ui';
 import { minResizeStart } from './cell_geometry';
 
 export interface StepTarget {
@@ -31,8 +30,7 @@ export class AppStepEdits {
 
   /** The panel beside the grid, when it shows a step. */
   _drawStepView(this: PelmatraApp): void {
-    const sidebar = byId('sidebar');
-    if (sidebar && this.sidebarMode === 'step') this._renderSidebarStep(sidebar);
+    if (this.sidebarMode === 'step') this._renderCurrentSidebar();
   }
 
   _emitCreateStep(this: PelmatraApp, track: TrackId, stepIdx: number, span: number): void {

@@ -233,8 +233,6 @@ export class SidebarFields {
   _sidebarScrollKey: string | null = null;
   _sidebarContextKey: string | null = null;
   _sidebarSavedScroll = 0;
-  /** Mode, track and step that the panel was last drawn for. */
-  _sidebarSubject: string | null = null;
   /** Sends the name in the title field, for the form that drew the field last. */
   _titleApply?: (name: string) => void;
   /** Sends the project's description, if it was changed and is not sent yet; answers whether it was. */

@@ -38,7 +38,6 @@ export class AppSidebar {
     this._sidebarSavedScroll = scrollKey === this._sidebarScrollKey ? sidebar.scrollTop : 0;
     this._sidebarScrollKey = scrollKey;
     this._sidebarContextKey = contextKey;
-    this._sidebarSubject = this._sidebarSubjectNow();
     this._clearSidebar(sidebar);
   }
 
@@ -204,17 +203,12 @@ export class AppSidebar {
   }
 
   /**
-   * A late answer must not take a control from under the finger, nor a button from under a slow click. Another subject
-   * need not wait; another pattern does, since the transport moves on by itself.
+   * Nothing takes a control from under the finger, nor a button from under a slow click: no late answer, no music that moves
+   * on, and no other thumb that sets steps meanwhile.
    */
   _sidebarInHand(this: PelmatraApp, sidebar: HTMLElement): boolean {
-    if (this._sidebarSubject !== this._sidebarSubjectNow()) return false;
     // Upright, some of a sample's controls stand on its sheet.
     return [sidebar, document.querySelector('.sample-sheet-controls')].some((panel) => panel && isPressed(panel));
-  }
-
-  _sidebarSubjectNow(this: PelmatraApp): string {
-    return [this.sidebarMode, this._selTrack, this.selectedStep].join();
   }
 }
 

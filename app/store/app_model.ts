@@ -24,7 +24,6 @@ import {
   UNNAMED_TRACK_PREFIX,
 } from '../../vocabulary';
 import { installMixin, type PelmatraApp } from '../shell/app';
-import { byId } from '../ui/html';
 import type { Slot, SlotTrack } from './compose';
 import { snapshotGuard, snapshotGuardOn } from './guard';
 import { barsReadout, fmtBeats } from './meter';
@@ -270,8 +269,7 @@ export class AppModel {
   _afterLensChange(this: PelmatraApp): void {
     this._scheduleStepsAreaRender();
     this._refreshKeyboardSelection();
-    const sidebar = this.sidebarMode === 'step' ? byId('sidebar') : null;
-    if (sidebar) this._renderSidebarStep(sidebar);
+    if (this.sidebarMode === 'step') this._renderCurrentSidebar();
   }
 
   /** The store flips the flag; `button` then shows what it became. */

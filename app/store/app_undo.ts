@@ -55,6 +55,9 @@ export class AppUndo {
   _afterStoreUndoRedo(this: PelmatraApp, before: Slice): void {
     this._refreshFromStore(() => {
       const moved = this._adoptSlotFromMeta();
+      // Nobody chose the cell as it is now: the next key would write into it.
+      const cell = this.selectedStep < 0 ? null : this._trackOf(this.selectedPad).pattern.steps[this.selectedStep];
+      if (!moved && !cell?.active) this._letGoOfStep();
       this._finishUndoRedo();
       // The adopted pattern's cells are still to be pulled, and the sidebar may show one of them.
       if (moved) this._afterStoreReconcile(() => this._renderCurrentSidebar());

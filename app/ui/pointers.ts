@@ -111,17 +111,21 @@ function isEcho({ x, y, at }: Landing, target: Element): boolean {
 const stopsGlide = ({ at }: Landing, target: Element): boolean =>
   at - glide.at < GLIDE_MS && glide.el instanceof Element && glide.el.contains(target) && !target.matches('input');
 
+/** One that plays keys stays on them. */
+const isOnKeys = (el: Element): boolean => el.closest('.kb-keys') !== null;
+
 /** A finger goes on tapping near where it was; further away it is another one. */
-function fingerAt({ pointer, kind, x, y }: Landing): Finger {
+function fingerAt({ pointer, kind, x, y }: Landing, target: Element): Finger {
   const down = presses.filter(({ lifted }) => lifted === null).map(({ finger }) => finger);
-  const free = presses.filter((press) => press.kind === kind && !down.includes(press.finger));
+  const alike = presses.filter((press) => press.kind === kind && isOnKeys(press.target) === isOnKeys(target));
+  const free = alike.filter(({ finger }) => !down.includes(finger));
   const way = (press: Press) => (press.pointer === pointer ? 0 : Math.hypot(press.x - x, press.y - y));
   const [nearest] = free.sort((one, other) => way(one) - way(other));
   return nearest && way(nearest) < REACH_PX ? nearest.finger : { presses: 0, tap: null };
 }
 
 function begin(landing: Landing, target: Element, idle: boolean): void {
-  const finger = fingerAt(landing);
+  const finger = fingerAt(landing, target);
   const turn = ++finger.presses;
   const control = finderOf(controlAt(target));
   const fresh = { touch: null, shared: false, still: true, claimed: false, clicked: false, lifted: null, over: false };
@@ -176,8 +180,10 @@ export function isDoubleTap(tap: Trace, name?: string, within = DOUBLE_TAP_MS): 
   const at = press?.lifted ?? performance.now();
   const thing = () => name ?? press?.control() ?? null;
   const before = finger.tap;
-  finger.tap = { thing, at, turn };
-  return before?.thing() === thing() && turn - before.turn <= 1 && at - before.at < within;
+  const isSecond = before?.thing() === thing() && turn - before.turn <= 1 && at - before.at < within;
+  // A third one begins anew.
+  finger.tap = isSecond ? null : { thing, at, turn };
+  return isSecond;
 }
 
 /** Whether a touch means nothing to what it lies on: it may still scroll. */

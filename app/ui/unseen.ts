@@ -12,6 +12,8 @@ interface Surface {
 }
 
 const surfaces = new WeakMap<Element, Surface>();
+/** Drawn in place of others, and not yet noticed. */
+const redrawn = new WeakSet<Element>();
 
 /** Tells that a surface appears now, or shows something else but for the parts that stay. */
 export function appears(surface: Element | null, staying: string | null = null): void {
@@ -19,6 +21,14 @@ export function appears(surface: Element | null, staying: string | null = null):
   surfaces.set(surface, { at: Number.POSITIVE_INFINITY, staying });
   // Behind the paint.
   requestAnimationFrame(() => setTimeout(() => surfaces.set(surface, { at: performance.now(), staying })));
+}
+
+/** Tells that a surface is drawn anew in place of one that the player has seen: it is no arrival. */
+export function replaces(surface: Element | null, old: Element): void {
+  const seen = surface && surfaces.get(old);
+  if (!seen) return;
+  surfaces.set(surface, seen);
+  redrawn.add(surface);
 }
 
 /** Whether nobody can have seen it when it was pressed. */
@@ -33,6 +43,8 @@ export function isUnseen(target: Element, pressedAt: number): boolean {
 
 if (globalThis.document) {
   new MutationObserver((changes) => {
-    for (const node of changes.flatMap(({ addedNodes }) => [...addedNodes])) if (node instanceof Element) appears(node);
+    for (const node of changes.flatMap(({ addedNodes }) => [...addedNodes])) {
+      if (node instanceof Element && !redrawn.delete(node)) appears(node);
+    }
   }).observe(document.body, { childList: true });
 }

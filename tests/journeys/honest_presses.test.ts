@@ -90,7 +90,8 @@ const TWICE: Readonly<Record<string, (page: Page) => Promise<boolean>>> = {
 test.each(Object.entries(TWICE))('two taps on %s are a double one while the other thumb plays', async (what, done) => {
   const { page, fingers } = await openGrid('landscape', 16, [3, 1]);
   await page.evaluate(() => app._selectPad(app._trackIdAt(0)!));
-  const key = await middleOf(page.locator('.kb-white').nth(5));
+  // So near to the names and cells that one finger could do it all.
+  const key = await middleOf(page.locator('.kb-white').first());
   const thing = await middleOf(page.locator(what));
   await atOnce(page);
   for (const place of [key, key, thing, key]) await tapAt(fingers, place);

@@ -252,6 +252,52 @@ test('cells and buttons answer one hand while the other rests on a panel that it
   await fingers.up(7);
 });
 
+test('a knob is turned on while the other thumb sets a step, and the panel follows when it is let go', async () => {
+  const { page, fingers, tap, entries } = await openGrid('landscape', 16);
+  await page.evaluate(() => {
+    app._padSidebarTabByTrack.set(app._trackIdAt(0)!, 'voice');
+    app._selectPad(app._trackIdAt(0)!);
+  });
+  const level = () => page.evaluate(() => Number(app._padParams(0).voiceDecay ?? 0.3));
+  const { x, y } = await middleOf(page.locator('#sidebar .knob-wrap', { hasText: 'Decay' }).first().locator('svg'));
+  const before = await level();
+  await fingers.down(7, x, y);
+  await fingers.move(7, x, y - 30, 4);
+  await tap(3);
+  await expect.poll(() => entries()).toEqual([[3, 1]]);
+  const then = await level();
+  await fingers.move(7, x, y - 90, 6);
+  await fingers.up(7);
+  await expect.poll(level).toBeGreaterThan(then + (then - before));
+  await expect.poll(() => page.locator('#sidebar').textContent()).toContain('Add note');
+});
+
+test('the next tap in a list counts as soon as a row has been moved', async () => {
+  const { page, fingers, late } = await openGrid('phone', 16);
+  await page.evaluate(() => app._openTrackList());
+  const row = (name: string) => page.locator('.manage-row', { hasText: name });
+  await late(150);
+  const { x, y } = await middleOf(row('Two').locator('.manage-label'));
+  await fingers.longPress(row('One').locator('.manage-handle'), 0, 60);
+  // Drawn anew when the engine has answered.
+  await page.waitForFunction(() => app._trackLabel(0) === 'Two');
+  await page.waitForTimeout(60);
+  await tapAt(fingers, { x, y });
+  await page.waitForSelector('#list-reorder-dialog', { state: 'detached' });
+});
+
+test('after an undo a key only plays', async () => {
+  const { page, fingers, tap, entries, selected } = await openGrid('landscape', 16);
+  await tap(3);
+  await expect.poll(() => entries()).toEqual([[3, 1]]);
+  await fingers.tap(page.locator('#undo-btn'));
+  await expect.poll(() => entries()).toEqual([]);
+  expect(await selected()).toEqual([0, -1]);
+  await fingers.tap(page.locator('.kb-white').nth(2));
+  expect(await entries()).toEqual([]);
+  expect(await page.locator('#redo-btn').isEnabled()).toBe(true);
+});
+
 test('an entry that the other thumb takes back is not dragged on, and leaves nothing selected', async () => {
   const { page, fingers, press, slide, tap, entries, selected } = await openGrid('landscape', 16);
   await tap(2);
