@@ -29,8 +29,8 @@ export class Instrument {
     let at = Math.max(due, now);
     // An end may be sent in haste, and still comes behind its beginning.
     if (raised) at = Math.max(at, (this.moved.get(raised.what)?.at ?? 0) + (raised.up ? 0 : 1));
-    // Sent with less delay than the last start or stop was, it would come before that: a clock would count for nothing, a stop
-    // would stop nothing, and a start would be stopped.
+    // Sent with less delay than the last start or stop was, it would come before that: a clock would count for nothing, a
+    // stop would stop nothing, and a start would be stopped.
     if (bytes[0] >= CLOCK && bytes[0] <= STOP) at = Math.max(at, this.turnedAt);
     if (bytes[0] === CLOCK && this.counted > 0) {
       this.counted--;

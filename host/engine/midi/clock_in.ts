@@ -7,7 +7,7 @@ const SLOWEST = 20;
 const FASTEST = 999;
 /** Pulses that make a line. */
 const FEWEST = 3;
-/** So many times its jitter, and so many ms more, a clock has to leave its line before it is believed to go at another tempo. */
+/** By so many times its jitter, and so many ms more, a clock leaves its line before another tempo is believed. */
 const DOUBT = 3;
 const LEAST = 0.5;
 

@@ -423,7 +423,7 @@ class Evening extends Stage {
   }
 }
 
-/** What is wrong with a line of sixteen notes and the ticks beside it, which end on the pulses of a master if there is one. */
+/** What is wrong with a line of sixteen notes and the ticks beside it. Behind a master they end on its pulses. */
 function judge(played: Evening['outputs'][number]['sent'], pulses: readonly number[] | null): string[] {
   const notes = played.filter(({ bytes }) => bytes[0] === 0x90).toSorted((a, b) => a.due - b.due);
   const odd = notes.findIndex(({ bytes }, n) => bytes[1] !== 40 + (n % 16));

@@ -153,7 +153,7 @@ export class Arpeggiator {
     if (this.open.length === 0) this.clear(true);
   }
 
-  /** Another tempo moves its first tick, the ends of steps' notes and the hits left of a tick; keys last as long as they are held. */
+  /** Another tempo moves the first tick, the ends of steps' notes and the hits left of a tick; keys last as they are held. */
   retime(now: number, move: (frame: number) => number): void {
     for (const note of this.open) if (note.source === 0 && note.end > now) note.end = move(note.end);
     if (this.joined > now) this.joined = move(this.joined);

@@ -1,4 +1,4 @@
-// Where the music is, and what it remembers of the way there: one record, so that whoever runs ahead of it takes it over whole.
+// Where the music is, and what it remembers of the way there: one record, which whoever runs ahead of it takes over whole.
 
 import type { KitId, PatternId, RowId } from '../../../vocabulary/index';
 import { Clock } from './clock';

@@ -12,7 +12,7 @@ interface Letter {
   readonly early: number;
 }
 
-/** The last that has left of those that leave as early: where it belongs by now, and how much later it has come, or sooner. */
+/** The last that has left of those that leave as early: where it belongs by now, and by how much it has come later. */
 interface Last {
   at: number;
   lag: number;

@@ -232,7 +232,7 @@ export class Road {
     this.onPlaying(frame[frame.length + PLAYING] === 1);
   }
 
-  /** The newest frame. It cannot tell whether the music runs while a Stop or Play is on its way, to the sound or to the view. */
+  /** The newest frame. While a Stop or Play is on its way, to the sound or to the view, it leaves open whether music runs. */
   frame(): readonly number[] {
     if (!this.far) this.last = playheadOf(this.near);
     const applied = this.last[this.last.length + FENCE] >= this.edge;
