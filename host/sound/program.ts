@@ -218,9 +218,11 @@ function compileTrack(pad: Pad, place: number): TrackProgram {
 const knobId = ({ kind, ccNum }: CcControl): number =>
   controllerTarget(kind === 'pb' ? 'pb' : `${kind ?? 'cc'}:${ccNum}`);
 
+export const controllerKnob = ({ ccControls }: Pad, id: number) => ccControls?.find((one) => knobId(one) === id);
+
 /** Where a controller is that nothing moves: at its knob's value, if it has one. */
-export function controllerAtRest({ ccControls = [] }: Pad, id: number): number {
-  const knob = ccControls.find((one) => knobId(one) === id);
+export function controllerAtRest(pad: Pad, id: number): number {
+  const knob = controllerKnob(pad, id);
   if (knob) return Math.round(knob.value);
   const control = ctrlOfParam(id);
   return control ? ctrlAtRest(control.kind, control.address) : 0;

@@ -1,9 +1,11 @@
 /** What a piece plays, written for instruments: every track on a channel of its own, whatever it sounds like here. */
 import { type KitId, PAD_MIDI_ABSENT, type Pad, type Project, type TrackId } from '../../../vocabulary';
 import type { Played } from '../../sound/played';
+import { controllerKnob } from '../../sound/program';
 import type { MidiOut } from '../../sound/transport/notes';
 import { patternOf, viewedPattern } from '../../sound/transport/song';
 import { trackPlay } from '../../sound/transport/track';
+import type { Pass } from '../../sound/transport/transport';
 import { movedControl, noteOff, noteOn, PATCH_AHEAD, patchMessages } from '../midi/messages';
 import { drumKey, hasPitches } from './drum_keys';
 import { type MidiTrack, meter, midiFile, TICKS, type Timed, tempo } from './midi_file';
@@ -12,16 +14,31 @@ import type { Arming, Piece } from './take';
 const DRUMS = 10;
 const OTHERS = [1, 2, 3, 4, 5, 6, 7, 8, 9, 11, 12, 13, 14, 15, 16];
 
+interface Heard {
+  readonly kit: KitId;
+  readonly place: number;
+  readonly pad: Pad;
+  readonly isDrum: boolean;
+  /** The channel of its instrument, null for a track that has none. */
+  readonly wired: number | null;
+  readonly events: readonly MidiOut[];
+}
+
+function passAt({ passes }: Played, frame: number): Pass | undefined {
+  let low = 0;
+  for (let high = passes.length; high - low > 1; ) {
+    const middle = (low + high) >> 1;
+    if (passes[middle].frame <= frame) low = middle;
+    else high = middle;
+  }
+  return passes[low];
+}
+
 /** Ticks behind frames: rows and patterns have tempi of their own. */
-function ticksOf({ passes, rate }: Played): (frame: number) => number {
+function ticksOf(played: Played): (frame: number) => number {
+  const { rate } = played;
   return (frame) => {
-    let low = 0;
-    for (let high = passes.length; high - low > 1; ) {
-      const middle = (low + high) >> 1;
-      if (passes[middle].frame <= frame) low = middle;
-      else high = middle;
-    }
-    const { frame: start, beat, bpm } = passes[low] ?? { frame: 0, beat: 0, bpm: 120 };
+    const { frame: start, beat, bpm } = passAt(played, frame) ?? { frame: 0, beat: 0, bpm: 120 };
     return Math.max(0, Math.round((beat + ((frame - start) * bpm) / 60 / rate) * TICKS));
   };
 }
@@ -88,6 +105,25 @@ function arrivals({ passes, rate }: Played, tickOf: (frame: number) => number): 
   return ticks;
 }
 
+/**
+ * Tracks may share an instrument, and one lets go of a controller just as another takes it. Only the last word on a tick
+ * counts, and none against a knob of the kit that the instrument is ready for.
+ */
+function lastWords(heard: readonly Heard[], played: Played, tickOf: (frame: number) => number): ReadonlySet<MidiOut> {
+  const owners = new Map(heard.map((one) => [one.pad.id, one]));
+  const words = new Map<string, MidiOut>();
+  for (const event of played.events) {
+    const owner = event.kind === 'control' && owners.get(event.track);
+    if (!owner) continue;
+    const { control, frame } = event;
+    const ready = passAt(played, frame + (PATCH_AHEAD / 1000) * played.rate)?.kit;
+    const isSet = ({ kit, wired, pad }: Heard) =>
+      kit === ready && wired === owner.wired && controllerKnob(pad, control) !== undefined;
+    if (owner.kit === ready || !heard.some(isSet)) words.set(`${owner.wired} ${control} ${tickOf(frame)}`, event);
+  }
+  return new Set(words.values());
+}
+
 /** The scope's name stands over the first track; a track alone is heard alone. */
 export function midiScore({ project, arming }: Piece, played: Played): Uint8Array<ArrayBuffer> {
   const tickOf = ticksOf(played);
@@ -102,29 +138,31 @@ export function midiScore({ project, arming }: Piece, played: Played): Uint8Arra
   }
   const heard = kitsOf(project).flatMap((kit) => {
     const { order, pads } = project.kits[kit];
-    return order.flatMap((track, place) => {
+    return order.flatMap((track, place): Heard[] => {
       const events = byTrack.get(track);
       const pad: Pad = pads[track];
       if (!events) return [];
-      const isMidi = trackPlay(pad).machine === 'midi';
-      return [{ kit, place, pad, isMidi, isDrum: isInDrumKit(pad, events), midi: pad.midi ?? PAD_MIDI_ABSENT, events }];
+      const wired = trackPlay(pad).machine === 'midi' ? pad.midi?.channel || 1 : null;
+      return [{ kit, place, pad, isDrum: isInDrumKit(pad, events), wired, events }];
     });
   });
 
   // An instrument's channel is its own as long as there are others: it has a program and controllers there.
-  const instruments = new Set(heard.map(({ isMidi, midi }) => (isMidi ? midi.channel || 1 : DRUMS)));
+  const instruments = new Set(heard.map(({ wired }) => wired ?? DRUMS));
   const free = OTHERS.filter((channel) => !instruments.has(channel));
   const others = free.length ? free : OTHERS;
   let turn = 0;
   const patched = arrivals(played, tickOf);
-  const tracks = heard.map(({ kit, place, pad, isMidi, isDrum, midi, events }): MidiTrack => {
-    const channel = isMidi ? midi.channel || 1 : isDrum ? DRUMS : others[turn++ % others.length];
-    const patch = isMidi ? patchMessages(channel, midi, pad.ccControls ?? []) : [];
+  const words = lastWords(heard, played, tickOf);
+  const tracks = heard.map(({ kit, place, pad, isDrum, wired, events }): MidiTrack => {
+    const channel = wired ?? (isDrum ? DRUMS : others[turn++ % others.length]);
+    const patch = wired === null ? [] : patchMessages(channel, pad.midi ?? PAD_MIDI_ABSENT, pad.ccControls ?? []);
     const patches = (patched.get(kit) ?? []).flatMap((tick) => patch.map((bytes): Timed => [tick, bytes]));
     const key = isDrum ? drumKey(pad) : null;
+    const told = events.filter((event) => event.kind !== 'control' || words.has(event));
     return {
       name: pad.name?.trim() || `Pad ${place + 1}`,
-      events: [...patches, ...eventsOf(key === null ? events : onKey(key, events), channel, tickOf)],
+      events: [...patches, ...eventsOf(key === null ? told : onKey(key, told), channel, tickOf)],
     };
   });
   const { timeSigNum, timeSigDen } = project.info;
