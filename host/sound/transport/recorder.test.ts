@@ -96,6 +96,32 @@ describe('recorded notes', () => {
     expect(listener.run(12 * CELL)).toEqual([[Math.round((8 + place - 1.2) * CELL), 60]]);
   });
 
+  test.each([
+    ['song', true, {}],
+    ['chain', false, { chainMode: 'chain' }],
+  ] as const)(
+    'what is heard when a %s has ended goes into its last cells, and later keys nowhere',
+    (_, song, chain) => {
+      const listener = new Listener(project({ patterns: [{ patternBeats: 1, ...chain }], song: [{}] }));
+      const { transport } = listener;
+      const send = (...commands: Command[]) => {
+        for (const command of commands) apply(transport, 1, command);
+      };
+      send(['setUiSelection', '', -1, true], ['setRecordConfig', true, 0, false], ['setOutputLatency', 2 * CELL]);
+      send(['transportPlay', 0, song]);
+      for (const place of [4.1, 5.1, 5.9, 6.1]) {
+        listener.run(place * CELL);
+        send(hit(60 + Math.floor(place)), ['recordNoteOff', 'pad1', 60 + Math.floor(place)]);
+      }
+      expect(transport.playing).toBe(false);
+      expect(notes(transport.recorder.placed).map(({ cell, note: pitch }) => [cell, pitch])).toEqual([
+        [2, 64],
+        [3, 65],
+        [3, 65],
+      ]);
+    },
+  );
+
   test('it is silent in the loop it was played in, and sounds in the next', () => {
     const { listener, send, at, placed } = take(true);
     at(3.75 * CELL);

@@ -75,8 +75,13 @@ interface Visit {
   readonly top: number;
   readonly moment: number;
   readonly countedIn: boolean;
-  /** Once it is over: its last beat, and what it was played by. Keys that are held longer go on counting by that. */
-  over: { readonly end: number; readonly clock: Clock; readonly lines: readonly Line[] } | null;
+  /** Once it is over: when and on which beat, and what it was played by. Keys that are held longer go on counting by that. */
+  over: {
+    readonly moment: number;
+    readonly end: number;
+    readonly clock: Clock;
+    readonly lines: readonly Line[];
+  } | null;
 }
 
 /** A key, from its press to its release. */
@@ -131,7 +136,7 @@ export class Recorder {
   /** What is added for outside instruments. */
   deviceLatency = 0;
   placed: Recorded[] = [];
-  /** Where the music is, null while it stands still, and where it was before. */
+  /** Where the music is, null while it stands still, and where it was before, which may be what is heard. */
   private visit: Visit | null = null;
   private before: Visit | null = null;
   private takes = 0;
@@ -163,7 +168,7 @@ export class Recorder {
     if (!visit) return;
     const clock = new Clock(this.rate);
     clock.copy(this.clock);
-    visit.over = { end: clock.beatAt(moment), clock, lines: this.sequencer.lines };
+    visit.over = { moment, end: clock.beatAt(moment), clock, lines: this.sequencer.lines };
     this.before = visit;
     this.endStrokes(frameOf(moment));
   }
@@ -173,11 +178,17 @@ export class Recorder {
     if (this.visit && this.open.some(({ home }) => !home)) this.writeWaiting(false);
   }
 
-  /** It has stopped. */
-  rest(frame: number): void {
-    this.endAll(frame);
+  /** It has stopped, and its end has yet to be heard. A count-in that was broken off had no music. */
+  rest(moment: number): void {
+    this.endAll(frameOf(moment));
+    const hasBegun = this.visit !== null && this.visit.moment < moment;
+    this.leave(moment);
     this.visit = null;
-    this.before = null;
+    if (!hasBegun) this.before = null;
+  }
+
+  private isPast(moment: number): boolean {
+    return this.before !== null && moment < this.before.over!.moment;
   }
 
   // Notes
@@ -187,9 +198,10 @@ export class Recorder {
   }
 
   noteOn(track: TrackId, note: number, velocity: number, lateMs: number, now: number): void {
-    if (!this.visit || !this.armed) return;
+    if (!this.armed) return;
     const late = lateMs >= 0 && lateMs <= 250 ? lateMs : 0;
     const moment = now - this.latency() - (late * this.rate) / 1000;
+    if (!this.visit && !this.isPast(moment)) return;
     const take = ++this.takes;
     const played: Played = { take, track, note, velocity, moment, until: Number.POSITIVE_INFINITY, home: null };
     if (this.write(played, this.visit, false)) this.open.push(played);
@@ -199,7 +211,7 @@ export class Recorder {
     const { visit } = this;
     this.open = this.open.filter((one) => {
       if (one.home) return true;
-      this.write(one, visit!, isLast);
+      this.write(one, visit, isLast);
       if (one.home && one.until < Number.POSITIVE_INFINITY) this.stamp(one);
       return one.home && one.until === Number.POSITIVE_INFINITY;
     });
@@ -210,9 +222,9 @@ export class Recorder {
    * one of whatever comes next, and the note waits until that is known, unless `isLast` says that nothing comes. Answers
    * false for a note that is only heard.
    */
-  private write(one: Played, now: Visit, isLast: boolean): boolean {
-    const past = this.before !== null && one.moment < now.moment;
-    const visit = past ? this.before! : now;
+  private write(one: Played, now: Visit | null, isLast: boolean): boolean {
+    const past = this.isPast(one.moment);
+    const visit = past ? this.before! : now!;
     const early = this.quantize ? 0.5 : 0.25;
     // A row may begin inside a cell, whose head it never plays.
     const cellAt = (place: number, first: number) =>
@@ -231,8 +243,8 @@ export class Recorder {
         return true;
       }
     }
-    const next = past ? this.lineIn(now, one.track) : undefined;
-    if (next) {
+    const next = past && now ? this.lineIn(now, one.track) : undefined;
+    if (now && next) {
       const first = placeOf(next, now.top);
       const place = placeOf(next, this.beatIn(now, one.moment));
       if (!line && first - place > early) return false;
@@ -385,6 +397,7 @@ export class Recorder {
   forget(): void {
     this.placed = [];
     this.open = [];
+    this.before = null;
     this.strokes.clear();
   }
 }

@@ -388,7 +388,7 @@ export class Transport {
     if (place.row) this.pointer = place.row.id;
     this.course.cue = null;
     this.course.queued = null;
-    this.recorder.rest(frame);
+    this.recorder.rest(moment);
     this.recorder.untouch(frame);
     // Latches end first: an arpeggiator that runs on without its keys would keep theirs.
     if (!anew) this.hands.stopped();
