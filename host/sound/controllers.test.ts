@@ -3,6 +3,7 @@ import type { LfoDef, Pad, Project } from '../../vocabulary/index';
 import { Player } from './player';
 import { controllerId } from './slots';
 import { cells, project, step } from './transport/fixture';
+import { MIDI_OUT_SETTINGS } from './transport/midi_out';
 import type { MidiOut } from './transport/notes';
 
 const RATE = 48000;
@@ -99,6 +100,51 @@ test('the first note on another kit finds what the last kit has moved at rest, a
   const told = story.filter((one, at) => one !== story[at - 1]);
   expect(told).toEqual(['patch', 'pad1 16383', 'noteOn', 'pad1 16383', 'patch', 'pad1 8192', 'pad2 127', 'noteOn']);
 });
+
+test.each([0, -60, -900])(
+  'notes sent at %i ms begin where their lane has the bend, from a count-in into the next kit',
+  (delay) => {
+    const lane = (up: number) => ({
+      ...{ id: 'lane1' as const, target: 'pb', stepCount: 4, lengthBeats: 1, snapToSteps: true },
+      points: [0, 1, 2, 3].flatMap((n) =>
+        [0, 0.95].map((late) => ({ t: (n + late) / 4, v: n % 2 === up ? 1 : 0, b: 0 })),
+      ),
+    });
+    const notes = cells(4, { 0: step([60]), 1: step([61]), 2: step([62]), 3: step([63]) });
+    const tracks = (track: string, up: number) => ({
+      [track]: { steps: 4, beats: 1, cells: notes, lanes: [lane(up)] },
+    });
+    const made = project({
+      kits: { kit1: { pad1: { padType: 'midi' } }, kit2: { pad2: { padType: 'midi' } } },
+      patterns: [
+        { chainMode: 'chain', chainNext: 'pat2', chainRepeat: 2, patternBeats: 1, tracks: tracks('pad1', 0) },
+        { kitId: 'kit2', patternBeats: 1, tracks: tracks('pad2', 1) },
+      ],
+    });
+    const player = new Player(RATE, 1, 2);
+    player.transport.midiOut = { ...MIDI_OUT_SETTINGS, delay };
+    player.goOutside();
+    player.stage(made, 1);
+    player.command(1, ['setUiSelection', '', -1, true]);
+    player.command(2, ['setMetronomeConfig', false, true, 0, false]);
+    player.command(3, ['transportPlay', 0, false]);
+    const block = new Float32Array(128);
+    const events: MidiOut[] = [];
+    for (let at = 0; at < 4.5 * RATE; at += 128) {
+      player.render(block, block, 128);
+      events.push(...(player.report()?.midi ?? []));
+    }
+    const bends = new Map<string, number>();
+    const begun: string[] = [];
+    for (const one of events.sort((a, b) => a.frame - b.frame)) {
+      if (one.kind === 'control') bends.set(one.track, one.value);
+      if (one.kind === 'noteOn') begun.push(`${one.track} ${one.note} ${bends.get(one.track)}`);
+    }
+    const line = (track: string, up: number) =>
+      [0, 1, 2, 3].map((n) => `${track} ${60 + n} ${n % 2 === up ? 16383 : 0}`);
+    expect(begun.slice(0, 12)).toEqual([...line('pad1', 0), ...line('pad1', 0), ...line('pad2', 1)]);
+  },
+);
 
 test('a pattern that is called off at the last moment leaves the lanes of the one that plays on', () => {
   const { patterns, lanes, ...made } = instrument();

@@ -7,6 +7,7 @@ import { curveValueAt, type Lane, type Pad, type Project, type TrackId } from '.
 import type { SoundCore } from './core';
 import { controllerAtRest, controllerTarget, trackProgram } from './program';
 import { controllerMax, SLOT_COUNT } from './slots';
+import type { Ahead } from './transport/ahead';
 import type { MidiOut } from './transport/notes';
 import { patternOf } from './transport/song';
 import type { Transport, Turn } from './transport/transport';
@@ -33,6 +34,8 @@ export class Controllers {
     private readonly transport: Transport,
     /** Frames until an instrument is told again what has not changed: it may have been away, or has another program. */
     private readonly patience = Number.POSITIVE_INFINITY,
+    /** Knows where early tracks are. */
+    private readonly ahead: Ahead | null = null,
   ) {}
 
   /** Whether lanes run: in a count-in only from just before its end. */
@@ -78,7 +81,9 @@ export class Controllers {
 
   private send(moved: Moved, out: MidiOut[]): void {
     const note = out.findIndex(({ kind }) => kind === 'noteOn');
-    const frame = Math.max(0, this.transport.now - BLOCK);
+    // When the music begins, the first notes of an early track are overdue.
+    const own = out.find((one) => one.kind === 'noteOn' && one.track === moved.track);
+    const frame = Math.max(0, Math.min(this.transport.now - BLOCK, own?.frame ?? Number.POSITIVE_INFINITY));
     out.splice(note < 0 ? out.length : note, 0, { kind: 'control', frame, ...moved });
   }
 
@@ -95,35 +100,44 @@ export class Controllers {
     return this.runs || (played !== undefined && (played.open > 0 || now < played.end + midiOut.controlTail * rate));
   }
 
-  /** Where lanes and modulators want the controllers of the kit that plays, by track and controller. */
+  /** Where lanes and modulators want the controllers of all tracks that play, by track and controller. */
   private moving(project: Project): Map<string, Moved> {
     const { playingPattern, viewed } = this.transport;
-    const pattern = patternOf(project, this.coming()?.pattern ?? null) ?? playingPattern ?? viewed;
-    const kit = pattern && project.kits[pattern.kitId];
+    const heard = patternOf(project, this.coming()?.pattern ?? null) ?? playingPattern ?? viewed;
     const moving = new Map<string, Moved>();
-    for (const [place, track] of (kit?.order ?? []).entries()) {
-      const pad = kit!.pads[track];
-      if (pad.params.padType !== 'midi' || !this.isAwake(track)) continue;
-      const lanes = this.runs ? (project.lanes[pattern!.id]?.[track] ?? NO_LANES) : NO_LANES;
-      for (const [control, exact] of this.moved(pad, place, lanes)) {
-        moving.set(`${track} ${control}`, { track, control, value: Math.floor(exact + 0.5) });
+    for (const [kit, { order, pads }] of Object.entries(project.kits)) {
+      for (const [place, track] of order.entries()) {
+        const pad = pads[track];
+        if (pad.params.padType !== 'midi') continue;
+        const early = this.ahead?.placeOf(track, this.next) ?? null;
+        const pattern = early ? patternOf(project, early.pattern) : heard;
+        if (pattern?.kitId !== kit || !(early || this.isAwake(track))) continue;
+        const lanes = early || this.runs ? (project.lanes[pattern.id]?.[track] ?? NO_LANES) : NO_LANES;
+        for (const [control, exact] of this.moved(pad, place, lanes, early)) {
+          moving.set(`${track} ${control}`, { track, control, value: Math.floor(exact + 0.5) });
+        }
       }
     }
     return moving;
   }
 
-  /** The next message comes too late for a note that begins before it, so this one says what will be asked for by then. */
-  private moved(pad: Pad, place: number, lanes: readonly Lane[]): Map<number, number> {
+  /**
+   * The next message comes too late for a note that begins before it, so this one says what will be asked for by then. An
+   * early track's lanes are as early as its notes; where a modulator will be nobody knows so soon.
+   */
+  private moved(pad: Pad, place: number, lanes: readonly Lane[], early: Turn | null): Map<number, number> {
     const program = trackProgram(pad, place);
     const values = new Map<number, number>();
     const { beat, clock, now, recorder, ending } = this.transport;
     // Behind the end a lane would begin anew.
     const next = Math.min(this.next, ending - 2);
-    const reached = this.coming()?.beat ?? beat + (next - now) / clock.framesPerBeat;
+    const reached = (early ?? this.coming())?.beat ?? beat + (next - now) / clock.framesPerBeat;
     for (const slot of program.mods.routeSlots) {
       if (slot < SLOT_COUNT) continue;
       const control = program.controllers[slot - SLOT_COUNT];
-      values.set(control, this.core.value(program.track, control, next));
+      const value = this.core.value(program.track, control, next);
+      // An early track may play on a kit that the core does not know yet.
+      if (!Number.isNaN(value)) values.set(control, value);
     }
     for (const { target, points, lengthBeats } of lanes) {
       const control = controllerTarget(target);

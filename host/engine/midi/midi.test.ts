@@ -396,8 +396,13 @@ describe('instruments', () => {
     ]);
     expect((await desk.departures()).map(([, [status], frame, late]) => [status, frame, late])).toEqual([
       [0xc4, 960, -220],
-      [0xe4, 960, -200],
+      // The lane of an early track was read ahead.
+      [0xe4, 960, 0],
     ]);
+    desk.edit('setPadMidiDelay', { pad: desk.outside, delay: 50 });
+    await desk.sent();
+    desk.play([{ kind: 'control', frame: 960, track: desk.outside, control: CTRL_PARAM_BASES.pb, value: 1 }]);
+    expect((await desk.departures()).map(([, , frame, late]) => [frame, late])).toEqual([[960, 150]]);
   });
 
   it('follow the clock that they are sent, but for the one that leads', async () => {

@@ -147,7 +147,8 @@ export class Sender {
       rest: movedControl(route.channel, control, resting),
     };
     this.hold({ ...route, track, by: 'music', raised });
-    this.to(route, messages, frame, this.lateness(pad), raised);
+    // What an early track asks for was read ahead.
+    this.to(route, messages, frame, Math.max(0, this.lateness(pad)), raised);
   }
 
   private letGo(which: (held: Held, key: string) => boolean, frame = -1): void {

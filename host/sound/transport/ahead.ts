@@ -5,7 +5,7 @@ import { PAD_MIDI_ABSENT, type TrackId } from '../../../vocabulary/index';
 import type { MidiOut, Sink } from './notes';
 import { Outbox } from './outbox';
 import { Scout } from './scout';
-import type { Transport } from './transport';
+import type { Transport, Turn } from './transport';
 
 /** A message leaves so long before its time. */
 const AHEAD_SECONDS = 0.1;
@@ -60,6 +60,12 @@ export class Ahead {
     const at = main.travelledAt(frame);
     if (!keyed && at >= (this.left.get(track) ?? 0)) return false;
     return !this.told.get(track)?.some((other) => Math.abs(other - at) * main.clock.framesPerBeat < NEAR);
+  }
+
+  /** Where the notes of an early track are that are due at a frame; null for others, which are where the music is heard. */
+  placeOf(track: TrackId, frame: number): Turn | null {
+    const late = this.delays.get(track) ?? 0;
+    return late < 0 && this.main.playing ? this.scout.placeAt(frame - late) : null;
   }
 
   /** The next frames of the transport that is heard, and what instruments have to know of them and of those behind. */

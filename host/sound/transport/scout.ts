@@ -4,7 +4,7 @@
 import { frameOf } from './clock';
 import type { MidiOut, Sink } from './notes';
 import { Path } from './path';
-import { Transport } from './transport';
+import { Transport, type Turn } from './transport';
 
 /** Clocks of a quarter note, as all instruments count them. */
 const PULSES = 24;
@@ -18,6 +18,8 @@ export class Scout extends Transport {
    */
   pulse = 0;
   private path = new Path();
+  /** Where each stretch of the path is in the patterns. */
+  private turns: Turn[] = [];
   private passing = false;
 
   constructor(rate: number, value: Sink['value']) {
@@ -36,7 +38,7 @@ export class Scout extends Transport {
    * its ends. Answers where what lies behind the other's frame belongs from now on.
    */
   follow(other: Transport): (frame: number) => number {
-    const { course, clock, outlet, path } = this;
+    const { course, outlet, path } = this;
     const { travelled: told } = course;
     const [kit] = course.kits;
     const goesOn = !course.starting && course.plays === other.course.plays;
@@ -44,7 +46,8 @@ export class Scout extends Transport {
     course.take(other.course);
     this.now = other.now;
     this.path = new Path();
-    this.path.turn(this.reached, course.travelled, clock.framesPerBeat);
+    this.turns = [];
+    this.mark(this.reached);
     if (!goesOn) this.pulse = Math.ceil(course.travelled * PULSES - 1e-6);
 
     const said = outlet.midi;
@@ -85,7 +88,21 @@ export class Scout extends Transport {
 
   protected override moveOn(moment: number): void {
     super.moveOn(moment);
-    this.path.turn(moment, this.course.travelled, this.clock.framesPerBeat);
+    this.mark(moment);
+  }
+
+  private mark(moment: number): void {
+    const { course, clock, place } = this;
+    this.path.turn(moment, course.travelled, clock.framesPerBeat);
+    if (place) this.turns.push({ frame: moment, beat: course.span.from, pattern: place.pattern.id });
+  }
+
+  /** Where the music will be at a frame, as far as it has come; null before its first beat. */
+  placeAt(frame: number): Turn | null {
+    // Behind the end a lane would begin anew.
+    const at = Math.min(frame, this.reached - 2);
+    const turn = this.turns.findLast((one) => one.frame <= at);
+    return turn ? { ...turn, beat: turn.beat + this.path.beatAt(at) - this.path.beatAt(turn.frame) } : null;
   }
 
   /** What it plays has been moved already when it comes by such a place again. */
