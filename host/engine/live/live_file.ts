@@ -409,7 +409,8 @@ export class LiveFile {
       return false;
     }
     // A finger may be on its way meanwhile.
-    while (this.hasStrayed(project) && this.stray?.project !== store.settled) await this.keepStray(project);
+    do await this.keepStray(project);
+    while (this.hasStrayed(project) && this.stray?.project !== store.settled);
     const copied = this.stray !== null;
     this.stray = null;
     this.install(found, newest);
@@ -421,9 +422,12 @@ export class LiveFile {
   /** What is changed here while the file is another tab's becomes a copy, which goes again when the file holds it. */
   private async keepStray(known = this.log?.kept.project ?? null): Promise<void> {
     const { store, stray, owner, reign } = this;
-    if (!store.installed || !this.hasStrayed(known) || stray?.project === store.settled) return;
+    if (!store.installed || !this.hasStrayed(known)) return;
     const kept = { name: stray?.name ?? `tab ${owner.name} ${reign}`, project: store.settled };
-    await this.copies.keep({ text: store.saveProject(), at: Date.now() }, 'tab', kept.name);
+    const copy = { text: store.saveProject(), at: Date.now() };
+    // Any tab may have discarded all copies since.
+    if (stray?.project === kept.project && (await this.copies.read(kept.name))) return;
+    await this.copies.keep(copy, 'tab', kept.name);
     // Since then the file may have come here, and the copy be all that is left of this.
     if (reign === this.reign) this.stray = kept;
   }

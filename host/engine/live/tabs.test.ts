@@ -138,6 +138,20 @@ test('a second tab that was told it keeps nothing never replaces what the first 
   expect(await copies(again)).toEqual([['a', 'stray']]);
 });
 
+test.each(['outlives the other', 'is closed'])('a tab that %s has its copy, though all were discarded', async (end) => {
+  browser = new FakeBrowser();
+  const first = await opened();
+  await edited(first, 'a');
+  const second = await opened();
+  await edited(second, 'stray');
+  first.ask(() => first.live.copies.discard());
+  await browser.pass(100);
+  expect(await copies(first)).toEqual([]);
+  await edited(first, 'b');
+  await (end === 'is closed' ? second : first).end('closed');
+  expect(await copies(await opened())).toEqual([['a', 'stray']]);
+});
+
 test('a tab that outlives the other goes on from what that one left', async () => {
   browser = new FakeBrowser();
   const first = await opened();
