@@ -40,12 +40,14 @@ export async function aim(target: Locator, looks = 8): Promise<void> {
   if (looks > 1) await aim(target, looks - 1);
 }
 
+const WAYS = ['tap', 'click', 'dblclick', 'check', 'uncheck'] as const;
+
 /** Makes the browser's driver press as a hand does, on every page from here on. */
 export function pressAsAHand(page: Page): void {
   const locators = Object.getPrototypeOf(page.locator('body'));
   if (Object.hasOwn(locators, 'aims')) return;
   locators.aims = true;
-  for (const way of ['tap', 'click', 'dblclick'] as const) {
+  for (const way of WAYS) {
     const press: (...options: unknown[]) => Promise<void> = locators[way];
     locators[way] = async function (this: Locator, ...options: unknown[]) {
       await aim(this);
@@ -53,7 +55,7 @@ export function pressAsAHand(page: Page): void {
     };
   }
   const pages = Object.getPrototypeOf(page);
-  for (const way of ['tap', 'click', 'dblclick'] as const) {
+  for (const way of WAYS) {
     pages[way] = function (this: Page, selector: string, options?: object) {
       return this.locator(selector).first()[way](options);
     };

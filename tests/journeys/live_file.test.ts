@@ -53,7 +53,7 @@ const nameNow = async (page: Page): Promise<string | null> =>
 /** Changes the stored saves while no app runs. */
 async function tamper(context: BrowserContext, change: (saves: Saves) => Saves): Promise<void> {
   const page = await context.newPage();
-  await page.goto(`${inject('origin')}/img/app.svg`);
+  await page.goto('about:blank');
   const transact = (saves: Saves | null) =>
     page.evaluate(
       (put) =>
@@ -132,7 +132,7 @@ test('what is typed when the page is left is there again', async () => {
   await back();
   await page.click('.seq-pad-btn');
   await page.fill('#sb-title-input', 'Thud');
-  await page.goto(`${inject('origin')}/img/app.svg`);
+  await page.goto('about:blank');
   await page.goto(inject('origin'));
   await back();
   await edit(page, { op: 'insertSongEntry', before: null });
