@@ -96,7 +96,7 @@ export class AppMainArea {
 }
 
 function pencil(className: string, title: string, half: Element): HTMLButtonElement {
-  const button = createEl('button', { class: `kp-edit ${className}`, title }, half);
+  const button = createEl('button', { class: `kp-edit ${className}`, title, 'aria-label': title }, half);
   createEl('img', { src: 'img/edit.svg', alt: 'Edit' }, button);
   return button;
 }

@@ -51,17 +51,22 @@ function capture(el: HTMLElement, { pointerId }: PointerEvent): void {
 }
 
 const isOpen = () => document.body.classList.contains('sidebar-open');
+function setOpen(open: boolean): void {
+  document.body.classList.toggle('sidebar-open', open);
+  byId('sidebar-handle')?.setAttribute('aria-label', open ? 'Close panel' : 'Open panel');
+}
+
 /** By another finger. */
 const isDragged = (part: HTMLElement) => part.classList.contains('dragging');
 
 export class AppDrawer {
   _openSidebar(this: PelmatraApp): void {
     if (this.portraitMode && !isOpen()) appears(byId('sidebar'));
-    document.body.classList.add('sidebar-open');
+    setOpen(true);
   }
 
   _closeSidebar(): void {
-    document.body.classList.remove('sidebar-open');
+    setOpen(false);
   }
 
   _drawerOpen(this: PelmatraApp): boolean {

@@ -130,11 +130,15 @@ export class AppSidebarRows {
     for (const { label, active, onSelect, onMore } of tabs) {
       const lit = active ? ' active' : '';
       const tab = createEl('div', { class: `sb-tab${lit}` }, strip);
-      const button = createEl('button', { type: 'button', class: `sb-tab-btn${lit}` }, tab);
+      const id = `sb-tab-${label}`;
+      const button = createEl('button', { type: 'button', class: `sb-tab-btn${lit}`, id }, tab);
       button.textContent = label;
       if (onSelect) eventManager.on(button, 'click', onSelect);
       if (!onMore) continue;
       const more = createEl('button', { type: 'button', class: 'sb-tab-more', 'aria-label': 'Actions' }, tab);
+      // "Track Actions": there is one for each tab.
+      more.id = `${id}-more`;
+      more.setAttribute('aria-labelledby', `${id} ${more.id}`);
       more.textContent = '⋮';
       eventManager.on(more, 'click', () => {
         // A menu never acts on a panel that the player does not see.

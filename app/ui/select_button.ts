@@ -44,10 +44,11 @@ export class SelectButton extends PageElement {
   /** Adds the choices beside the one that is shown, once somebody asks for them. */
   private addOthers: (() => void) | null = null;
 
-  private readonly internals = this.attachInternals();
   private readonly labelPart: HTMLElement;
   /** The options as they stood when nothing was selected; holds only while they are still the same. */
   private unselected: readonly HTMLOptionElement[] | null = null;
+  /** What it is called after its place. */
+  private placeName: string | null = null;
   /** Option texts are mostly written after the option is added, one level down. */
   private readonly watch = new MutationObserver(() => this._drawLabel());
 
@@ -69,8 +70,7 @@ export class SelectButton extends PageElement {
   connectedCallback(): void {
     this.setAttribute('role', 'combobox');
     this.setAttribute('aria-haspopup', 'dialog');
-    // Its words are the value; what it is called stands beside it.
-    this.internals.ariaLabel = dialogTitle(this);
+    this._takeName();
     this.tabIndex = this.disabled ? -1 : 0;
     this._drawLabel();
     this.watch.observe(this, {
@@ -139,6 +139,15 @@ export class SelectButton extends PageElement {
       choices.forEach(add);
       this.value = current;
     };
+  }
+
+  /** Its words are the value; what it is called stands beside it, unless somebody has named it. */
+  _takeName(): string {
+    if (this.ariaLabel !== this.placeName) return dialogTitle(this);
+    this.ariaLabel = null;
+    this.placeName = dialogTitle(this);
+    this.ariaLabel = this.placeName;
+    return this.placeName;
   }
 
   private _nothingSelected(options: readonly HTMLOptionElement[]): boolean {
@@ -270,7 +279,7 @@ export function openSelectPicker(
     done(null);
     return;
   }
-  const { overlay, box, list } = listDialog('select-dialog', dialogTitle(el));
+  const { overlay, box, list } = listDialog('select-dialog', el._takeName());
   overlay.classList.add('sel-dialog-overlay');
 
   let open = true;

@@ -97,6 +97,19 @@ test('upright, the drawer follows a tap, a drag and a swipe', async () => {
   expect(errors).toEqual([]);
 });
 
+test('who hears the page in place of seeing it is told what each control is for', async () => {
+  const { page, errors, fingers } = await openPanel('smallPhone');
+  const told = (role: 'button' | 'combobox', name: string) => page.getByRole(role, { name, exact: true }).count();
+  await fingers.tap(page.getByRole('button', { name: 'Open panel' }));
+  const buttons = ['Close panel', 'Open panel', 'Edit project', 'Edit pattern', 'Pattern Actions', 'Kit Actions'];
+  expect(await Promise.all(buttons.map((name) => told('button', name)))).toEqual([1, 0, 1, 1, 1, 1]);
+  const pickers = ['Kit', 'Transpose', 'Root', 'Scale'];
+  expect(await Promise.all(pickers.map((name) => told('combobox', name)))).toEqual([1, 1, 1, 1]);
+  await fingers.tap(page.getByRole('button', { name: 'Close panel' }));
+  expect(await told('button', 'Open panel')).toBe(1);
+  expect(errors).toEqual([]);
+});
+
 test('the first tap after a swift drag of the drawer counts', async () => {
   const { page, errors, fingers } = await openPanel('smallPhone');
   const accent = page.locator('.kb-accent-btn');
