@@ -3,6 +3,7 @@
 
 import type { Page } from 'playwright-core';
 import type { PelmatraApp } from '../../app/shell/app';
+import { aim } from '../../tests/aim';
 
 declare const app: PelmatraApp;
 
@@ -26,7 +27,9 @@ async function openLane(page: Page, count: number): Promise<void> {
     },
     Array.from({ length: count }, (_, i) => ({ t: i / count, v: 0.5 + 0.4 * Math.sin(i / 9), b: 0 })),
   );
-  await page.locator('.auto-lane .env-curve-preview').first().click();
+  const picture = page.locator('.auto-lane .env-curve-preview').first();
+  await aim(picture);
+  await picture.click();
   await page.waitForSelector('.lane-main-wrap .auto-curve-handle');
 }
 
