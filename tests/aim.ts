@@ -5,7 +5,7 @@
 import type { Locator, Page } from 'playwright-core';
 
 /** The page knows that nobody answers in less time what has just come onto the screen. */
-const AIM_MS = 320;
+export const AIM_MS = 320;
 /** What is covered for longer stays so, and is pressed where it lies. */
 const PATIENCE_MS = 3000;
 
