@@ -4,6 +4,7 @@
 import { type SaveOutcome, type TrackId, UNSAVED } from '../../vocabulary';
 import { platform } from '../engine/platform';
 import { asView, installMixin, type PelmatraApp } from '../shell/app';
+import { afterTyping } from '../ui/focus';
 import { byId } from '../ui/html';
 import { PELMATRA_DEFAULT_PROJECT } from './default_project.gen';
 import { PREFERENCES_KEY, retireStoredProject, storedProject, storedRecord } from './local_storage';
@@ -122,9 +123,9 @@ export class AppPersistence {
     this._saveError = { reason: failure.name || failure.message || 'unknown', at: Date.now() };
     console.error('[save] FAILED to write pelmatra_state', failure);
     this._refreshSaveErrorBadge();
-    if (this._saveErrorAlerted) return;
-    this._saveErrorAlerted = true;
-    this._showSaveErrorDetails();
+    afterTyping(() => {
+      if (this._saveError && !this._saveErrorAlerted) this._showSaveErrorDetails();
+    });
   }
 
   _noteSaveSucceeded(this: PelmatraApp): void {
@@ -139,6 +140,7 @@ export class AppPersistence {
   }
 
   _showSaveErrorDetails(this: PelmatraApp): Promise<void> {
+    this._saveErrorAlerted = true;
     return this._openAlertDialog('Your changes are not being saved', this._whyUnsaved());
   }
 

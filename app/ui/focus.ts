@@ -105,6 +105,15 @@ export function enterField(): void {
   field.dispatchEvent(new Event('change', { bubbles: true }));
 }
 
+/** So often it is looked whether a field has been left, in milliseconds: one that is removed tells nobody. */
+const LEFT = 250;
+
+/** At once where nobody types. A dialog that opens unasked would swallow the next letters. */
+export function afterTyping(run: () => void): void {
+  if (typing && document.activeElement === typing.field) setTimeout(() => afterTyping(run), LEFT);
+  else run();
+}
+
 globalThis.document?.addEventListener('focusin', ({ target }) => {
   const field = target as HTMLInputElement;
   if (field.matches(TYPED)) typing = { field, text: field.value };

@@ -287,6 +287,19 @@ test('a second tab opens the project, says that it keeps nothing, and writes not
   expect(await nameNow(first.page)).toBe('Mine');
 });
 
+test('whoever types is told only afterwards that nothing is kept', async () => {
+  const context = await newContext();
+  await start(context);
+  const { page } = await start(context);
+  await page.click('.kp-edit-proj');
+  await page.fill('.sb-textarea', 'One.');
+  await page.waitForSelector('#save-error-badge:not(.hidden)');
+  await page.keyboard.type(' Two.', { delay: 50 });
+  expect(await page.inputValue('.sb-textarea')).toBe('One. Two.');
+  await page.locator('.sb-textarea').blur();
+  await page.waitForSelector('.knob-dialog-title:has-text("not being saved")');
+});
+
 test('the newest state wins over a tab that could not keep its changes, and those are a copy', async () => {
   const context = await newContext();
   const first = await start(context);
