@@ -59,6 +59,7 @@ export class Stream {
       void this.repair();
     });
     door.on('outputs', (outputs) => void this.outputsMoved(outputs));
+    road.onEnd = (heard) => setTimeout(heard, this.outputLead);
   }
 
   get runs(): boolean {

@@ -69,7 +69,7 @@ export function playActions(road: Road, takeIn: () => boolean) {
       setRecordConfig(quantize, numberOf(latency, 0), overdub),
     setMetronomeConfig: (enabled: boolean, leading: boolean, level: number, accent: boolean) =>
       setMetronomeConfig(enabled, leading, numberOf(level, 0, 1), accent),
-    transportPlayhead: () => road.frame(),
+    transportPlayhead: () => road.heard(),
     transportFence: () => road.send('transportFence'),
     drainRecordedEdits: () => (takeIn() ? 1 : 0),
     padPeak: (track: string) => road.takePeak(idToWire(idOf('pad', track))),

@@ -57,7 +57,7 @@ export class Midi {
 
   private scene(): Scene {
     const { project } = this.store;
-    const { pattern: playing } = playheadTrail(this.road.frame());
+    const { pattern: playing } = playheadTrail(this.road.heard());
     const viewed = project.cursor.currentSongPattern;
     const kitId = project.patterns.find(({ id }) => id === (playing ?? viewed))?.kitId ?? null;
     const [, track = '', step = -1, recording = false, playThrough = false, silentStepEntry = false] =

@@ -70,6 +70,39 @@ describe('the road to the audio thread', () => {
     expect(seen).toEqual([UNSETTLED, UNSETTLED, 1]);
   });
 
+  test('music that ends while it is recorded goes on for the player until its end is heard', () => {
+    const road = new Road();
+    const far = new Far();
+    road.stage(project({ patterns: [{ patternBeats: 1 }], song: [{}] }), 1);
+    road.open(far);
+    let hearEnd = () => {};
+    road.onEnd = (heard) => {
+      hearEnd = heard;
+    };
+    const end = (recording: boolean) => {
+      const { now } = far.audio.transport;
+      road.send('setUiSelection', '', -1, recording);
+      road.send('transportPlay', 0, true);
+      for (const frames of [64, 30000]) {
+        far.audio.run(now + frames);
+        far.report(road);
+      }
+      return playheadTrail(road.heard());
+    };
+    expect(end(false).playing).toBe(0);
+    expect(end(true)).toMatchObject({ playing: 1, pattern: 'pat1' });
+    expect(trail(road).playing).toBe(0);
+    const fence = road.send('transportFence');
+    far.report(road);
+    expect(playheadTrail(road.heard())).toMatchObject({ playing: 1, fence });
+    hearEnd();
+    expect(playheadTrail(road.heard())).toEqual(trail(road));
+    end(true);
+    road.send('transportStop');
+    far.report(road);
+    expect(playheadTrail(road.heard()).playing).toBe(0);
+  });
+
   test('a rebuilt stream plays on, knows its settings, and numbers only grow', () => {
     const road = new Road();
     const old = new Far();

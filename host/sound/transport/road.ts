@@ -76,6 +76,7 @@ const at = (field: (typeof PLAYHEAD_TRAIL_FIELDS)[number]) =>
   PLAYHEAD_TRAIL_FIELDS.indexOf(field) - PLAYHEAD_TRAIL_FIELDS.length;
 const PLAYING = at('playing');
 const FENCE = at('fence');
+const GEN = at('gen');
 
 export class Road {
   /** Recorded and not yet in the store. */
@@ -89,6 +90,8 @@ export class Road {
   onFileEnd: (token: number) => void = () => {};
   /** Each frame says whether the music runs. */
   onPlaying: (playing: boolean) => void = () => {};
+  /** The music has come to its end by itself. Calls back when that has been heard. */
+  onEnd: (heard: () => void) => void = (heard) => heard();
   private far: Far | null = null;
   /** Another audio thread was asked for: the frames of this one would be taken for the other's. */
   private parting = false;
@@ -109,6 +112,10 @@ export class Road {
   awaited = false;
   /** Another machine has stopped the music, and the view has yet to hear of it. */
   untold = false;
+  /** Whether nobody has stopped the music since it began: if it ends now, it does so by itself. */
+  private goesOn = false;
+  /** The last frame before such an end, while that has yet to be heard. */
+  private fading: readonly number[] | null = null;
   /** Sent, and not yet seen applied. */
   private waiting: { readonly number: number; readonly command: Command }[] = [];
 
@@ -152,7 +159,10 @@ export class Road {
   }
 
   stage(project: Project, gen: number, replaced = false, whole = replaced): void {
-    if (replaced) this.recorded = [];
+    if (replaced) {
+      this.recorded = [];
+      this.turn(false);
+    }
     const change = changeBetween(this.project, project);
     this.project = project;
     this.gen = gen;
@@ -169,6 +179,7 @@ export class Road {
       this.edge = number;
       this.awaited = STARTS.has(name);
       this.untold = false;
+      this.turn(STARTS.has(name));
     }
     if (name === 'transportPlay') this.playedSong = Boolean(command[2]);
     if (name === 'transportLeaveSongMode') this.playedSong = false;
@@ -177,6 +188,11 @@ export class Road {
       this.far.postMessage({ kind: 'command', number, command });
     } else apply(this.near, number, command);
     return number;
+  }
+
+  private turn(goesOn: boolean): void {
+    this.goesOn = goesOn;
+    this.fading = null;
   }
 
   /** A setting as it was last sent. */
@@ -217,9 +233,11 @@ export class Road {
   }
 
   hear({ frame, recorded, midi, peaks, ended }: Report): void {
+    const before = this.last;
     // A new audio thread speaks before it has heard where the one before it stood.
     if (frame[frame.length + FENCE] >= this.last[this.last.length + FENCE]) this.last = frame;
     for (const [track, peak] of peaks) this.peaks.set(track, Math.max(peak, this.peaks.get(track) ?? 0));
+    if (before[before.length + PLAYING] === 1 && this.last[this.last.length + PLAYING] === 0) this.fade(before);
     const fence = frame[frame.length + FENCE];
     if (fence >= this.edge && frame[frame.length + PLAYING] === 1) this.awaited = false;
     while (this.waiting.length > 0 && this.waiting[0].number <= fence) this.waiting.shift();
@@ -230,6 +248,22 @@ export class Road {
     if (midi.length > 0 && !this.parting) this.onMidi(midi);
     if (ended > 0) this.onFileEnd(ended);
     this.onPlaying(frame[frame.length + PLAYING] === 1);
+  }
+
+  private fade(last: readonly number[]): void {
+    if (!this.goesOn || !this.setting('setUiSelection')?.[3]) return;
+    this.fading = last;
+    this.onEnd(() => {
+      if (this.fading === last) this.fading = null;
+    });
+  }
+
+  /** The newest frame for those who play along: while they record, music that ends goes on until its end is heard. */
+  heard(): readonly number[] {
+    if (!this.fading) return this.frame();
+    const frame = [...this.fading];
+    for (const field of [GEN, FENCE]) frame[frame.length + field] = this.last[this.last.length + field];
+    return frame;
   }
 
   /** The newest frame. While a Stop or Play is on its way, to the sound or to the view, it leaves open whether music runs. */
