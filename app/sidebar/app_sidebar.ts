@@ -92,6 +92,8 @@ export class AppSidebar {
       }, TYPING_PAUSE);
     });
     eventManager.on(field, 'change', commit);
+    // To the browser a text that Escape has put back is no change.
+    eventManager.on(field, 'blur', commit);
   }
 
   /** The name under the tabs. */

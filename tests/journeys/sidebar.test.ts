@@ -175,6 +175,11 @@ test('what is typed is sent at each pause, takes one undo entry and keeps the ca
   ] as const) {
     await page.click(open);
     await page.click(field);
+    await page.keyboard.type('No');
+    await expect.poll(() => page.evaluate(name)).toBe('No');
+    await page.keyboard.press('Escape');
+    await expect.poll(() => page.evaluate(name)).toBe('');
+    await page.click(field);
     for (const [keys, sent] of [
       ['Ver', 'Ver'],
       ['se', 'Verse'],
