@@ -15,7 +15,7 @@ import { storageTrouble } from '../files/file_store';
 import { type BranchRow, changedBranches, isFollow } from '../store/branches';
 import type { Loaded, Refused } from '../store/load';
 import { sameWork } from '../store/saved_mark';
-import { type Change, type ProjectStore, replayed } from '../store/store';
+import { type Change, ProjectStore, replayed } from '../store/store';
 import { documentText } from '../store/texts';
 import { Copies, type KeptProject } from './copies';
 import { Database } from './database';
@@ -62,6 +62,13 @@ const inVain = (error: unknown) => console.warn('[live]', error);
 
 const changesIn = (rows: readonly BranchRow[], count: number) =>
   rows.slice(0, count).filter((row) => !isFollow(row)).length;
+
+/** Whether there is only what a start that put the project aside has begun with. */
+function isEmpty({ text }: Save, rows: readonly BranchRow[]): boolean {
+  const store = new ProjectStore();
+  store.loadProject('null');
+  return changesIn(rows, rows.length) === 0 && text === store.saveProject();
+}
 
 const refused = (detail: string): SaveAnswer => ({ ok: false, refused: true, detail });
 const failed = (detail: string): SaveAnswer => ({ ok: false, refused: false, detail });
@@ -172,6 +179,7 @@ export class LiveFile {
     const { saves, last } = await storedIn(database);
     for await (const { save, rows } of saves) {
       if (!isWhole(save)) continue;
+      if (isEmpty(save, rows)) return null;
       log.last = Math.max(last, save.row);
       this.number = save.number;
       this.owns = this.owner.isOwner;

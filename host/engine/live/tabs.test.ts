@@ -268,6 +268,19 @@ test('a full disk keeps no project from opening', async () => {
   expect(second.kept).toEqual(['a', 'b', 'c']);
 });
 
+test('a project that breaks its starts is put aside, the empty one in its place never', async () => {
+  browser = new FakeBrowser();
+  let tab = await opened();
+  await edited(tab, 'a');
+  for (let start = 0; start < 3; start++) {
+    await tab.end('crashed');
+    tab = new OpenTab();
+    tab.live.brokenStarts = 2;
+    await browser.pass(3000);
+    expect([tab.notes, await copies(tab)]).toEqual([[], [['a']]]);
+  }
+});
+
 function dice(seed: number): () => number {
   let state = seed;
   return () => {
