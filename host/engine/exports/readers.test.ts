@@ -188,7 +188,8 @@ test.skipIf(lacks('midicsv'))('in a MIDI file kits on one channel leave each oth
     else if (kind === 'Pitch_bend_c') state.set('pb', values[0]);
     else if (kind === 'Control_c') state.set(values[0], values[1]);
   }
-  expect(heard.slice(1)).toEqual([
+  expect(heard).toEqual([
+    ['0', '127'],
     ['16383', '9'],
     ['0', '127'],
   ]);
