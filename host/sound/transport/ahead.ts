@@ -5,6 +5,7 @@ import { PAD_MIDI_ABSENT, type TrackId } from '../../../vocabulary/index';
 import type { MidiOut, Sink } from './notes';
 import { Outbox } from './outbox';
 import { Scout } from './scout';
+import { hearing } from './track';
 import type { Transport, Turn } from './transport';
 
 /** A message leaves so long before its time. */
@@ -19,6 +20,8 @@ export class Ahead {
   /** Frames by which the notes of each track come later, and by which those came that have no end yet. */
   private readonly delays = new Map<TrackId, number>();
   private readonly begun = new Map<number, number>();
+  /** Muted tracks. The scout may be far ahead, so their notes are kept back only when they would leave. */
+  private readonly muted = new Set<TrackId>();
   /**
    * Under keys an arpeggiator plays steps and keys together, and only the transport that is heard knows the keys. So that one
    * speaks for such a track itself, but for the notes that the scout has told already, and up to where the scout speaks
@@ -40,7 +43,7 @@ export class Ahead {
     value: Sink['value'],
   ) {
     this.scout = new Scout(main.rate, value);
-    this.outbox = new Outbox(AHEAD_SECONDS * main.rate);
+    this.outbox = new Outbox(AHEAD_SECONDS * main.rate, (event) => this.isHeard(event));
     this.scout.notes.leaves = (track, frame) => this.scoutSpeaks(track, frame);
     main.notes.leaves = (track, frame) => this.mainSpeaks(track, frame);
   }
@@ -56,10 +59,15 @@ export class Ahead {
   private mainSpeaks(track: TrackId, frame: number): boolean {
     const { main } = this;
     const keyed = main.sequencer.isKeyed(track);
-    if (!main.playing) return keyed;
+    if (!main.playing || this.muted.has(track)) return keyed;
     const at = main.travelledAt(frame);
     if (!keyed && at >= (this.left.get(track) ?? 0)) return false;
     return !this.told.get(track)?.some((other) => Math.abs(other - at) * main.clock.framesPerBeat < NEAR);
+  }
+
+  /** Keys are heard on a muted track too. The scout, which knows of none, counts its handles down. */
+  private isHeard(event: MidiOut): boolean {
+    return event.kind !== 'noteOn' || event.handle > 0 || !this.muted.has(event.track);
   }
 
   /** Where the notes of an early track are that are due at a frame; null for others, which are where the music is heard. */
@@ -83,6 +91,7 @@ export class Ahead {
     const { main, scout } = this;
     this.moves = main.moves;
     this.settle();
+    this.outbox.hush(main.now, this.leaving);
     if (!main.playing || main.course.plays !== scout.course.plays) this.stop();
     if (main.playing) this.outbox.retime(main.now, scout.follow(main));
   }
@@ -101,10 +110,13 @@ export class Ahead {
     scout.pulsing = clock;
     this.early = (clockEarly * main.rate) / 1000;
     this.delays.clear();
+    this.muted.clear();
     let early = clockEarly;
     for (const { pads } of Object.values(main.project?.kits ?? {})) {
+      const isHeard = hearing(Object.values(pads));
       for (const pad of Object.values(pads)) {
         if (pad.params.padType !== 'midi') continue;
+        if (!isHeard(pad)) this.muted.add(pad.id);
         const ms = delay + (pad.midi ?? PAD_MIDI_ABSENT).delay;
         this.delays.set(pad.id, (ms * main.rate) / 1000);
         early = Math.max(early, -ms);

@@ -3,6 +3,8 @@
 
 import type { MidiOut } from './notes';
 
+type NoteOn = Extract<MidiOut, { readonly kind: 'noteOn' }>;
+
 interface Letter {
   readonly event: MidiOut;
   /** The frame to which it belongs. */
@@ -21,10 +23,14 @@ interface Last {
 export class Outbox {
   private letters: Letter[] = [];
   private readonly last = new Map<number, Last>();
+  /** Notes that have left without their ends, by handle. */
+  private readonly sounding = new Map<number, { readonly event: NoteOn; readonly late: number }>();
 
   constructor(
     /** Frames before its time at which each leaves. */
     private readonly ahead: number,
+    /** Asked when it would leave. */
+    private readonly isHeard: (event: MidiOut) => boolean,
   ) {}
 
   put(event: MidiOut, late: number, early = 0): void {
@@ -66,9 +72,23 @@ export class Outbox {
         this.letters[kept++] = letter;
         continue;
       }
-      leaving.push({ ...event, frame: due });
+      if (this.isHeard(event)) this.leave({ ...event, frame: due }, late, leaving);
       if (!last || at > last.at) this.last.set(late - early, { at, lag });
     }
     this.letters.length = kept;
+  }
+
+  private leave(event: MidiOut, late: number, leaving: MidiOut[]): void {
+    if (event.kind === 'noteOn') this.sounding.set(event.handle, { event, late });
+    if (event.kind === 'noteOff') this.sounding.delete(event.handle);
+    leaving.push(event);
+  }
+
+  /** Ends what is not to be heard any more. Its own end will find nothing to do. */
+  hush(now: number, leaving: MidiOut[]): void {
+    for (const { event, late } of this.sounding.values()) {
+      if (this.isHeard(event)) continue;
+      this.leave({ ...event, kind: 'noteOff', frame: Math.max(now + late, event.frame + 1) }, late, leaving);
+    }
   }
 }

@@ -19,7 +19,16 @@ import type { Course, Span } from './course';
 import { cellPlace } from './grid';
 import type { Notes, Sink } from './notes';
 import { type Hit, type Odds, type Score, scoreOf } from './score';
-import { type ArpValueName, heldArpValue, type Lens, PLAIN_LENS, stepPlay, type TrackPlay, trackPlay } from './track';
+import {
+  type ArpValueName,
+  hearing,
+  heldArpValue,
+  type Lens,
+  PLAIN_LENS,
+  stepPlay,
+  type TrackPlay,
+  trackPlay,
+} from './track';
 
 /** Notes that a track starts in one block, and hits it looks at: a track may hold 4096 cells in a thousandth of a beat. */
 const STARTS = 16;
@@ -42,7 +51,7 @@ export class Sequencer {
   runsOn: () => boolean = () => true;
   /** A track that is heard whatever mutes and solos say, in a render of it alone. */
   alone: TrackId | null = null;
-  /** Plays the tracks of outside instruments and no others. */
+  /** Plays the tracks of outside instruments and no others, muted or not: who sends the notes keeps them back. */
   outward = false;
   private readonly arps = new Map<number, Arpeggiator>();
   /** Arpeggiators of tracks that the playing pattern does not have. */
@@ -61,18 +70,20 @@ export class Sequencer {
   load(project: Project, pattern: PatternHead, row: SongRow | null, lens: Lens, frame: number): void {
     const kit: KitBranch | undefined = project.kits[pattern.kitId];
     const pads = (kit?.order ?? []).map((id) => kit.pads[id]);
-    const solo = pads.some((pad) => trackPlay(pad).soloed);
+    const isHeard = hearing(pads);
     const before = this.lines;
     const played = this.outward ? pads.filter((pad) => trackPlay(pad).machine === 'midi') : pads;
     this.lines = played.map((pad): Line => {
       const track = trackPlay(pad);
+      const enabled = !row?.disabled?.includes(pad.id);
+      const audible = pad.id === this.alone || (enabled && (this.outward || isHeard(pad)));
       const timing = pattern.tracks[pad.id] ?? TRACK_ABSENT;
       return {
         track,
         pad,
         score: scoreOf(project.cells[pattern.id]?.[pad.id] ?? TRACK_ABSENT.pattern.steps, timing),
         lens: track.lensed ? lens : PLAIN_LENS,
-        audible: pad.id === this.alone || (!track.muted && (!solo || track.soloed) && !row?.disabled?.includes(pad.id)),
+        audible,
         loopsBefore: row ? 0 : (this.course.loops.get(`${pattern.id} ${pad.id}`) ?? 0),
       };
     });

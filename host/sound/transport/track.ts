@@ -116,6 +116,12 @@ export function trackPlay(pad: Pad): TrackPlay {
   return play;
 }
 
+/** Tells which tracks of a kit its mutes and solos leave to be heard. */
+export function hearing(pads: readonly Pad[]): (pad: Pad) => boolean {
+  const solo = pads.some((pad) => trackPlay(pad).soloed);
+  return (pad) => !trackPlay(pad).muted && (!solo || trackPlay(pad).soloed);
+}
+
 const steps = new WeakMap<VoiceOverride, { readonly pad: Pad; readonly play: TrackPlay }>();
 
 /** The track as the notes of a step meet it: its override's machine and arpeggiator keys over the track's. */
