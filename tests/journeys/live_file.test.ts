@@ -53,7 +53,8 @@ const nameNow = async (page: Page): Promise<string | null> =>
 /** Changes the stored saves while no app runs. */
 async function tamper(context: BrowserContext, change: (saves: Saves) => Saves): Promise<void> {
   const page = await context.newPage();
-  await page.goto('about:blank');
+  // A blank page has no storage.
+  await page.goto(`${inject('origin')}/img/app.svg`);
   const transact = (saves: Saves | null) =>
     page.evaluate(
       (put) =>
