@@ -77,7 +77,7 @@ export class AppGridGestures {
     }
   }
 
-  _onStepClick(this: PelmatraApp, track: TrackId, stepIdx: number, tap: Partial<StepGesture> = {}): void {
+  _onStepClick(this: PelmatraApp, track: TrackId, stepIdx: number, tap?: StepGesture): void {
     const pad = this._viewedPos(track);
     if (pad === null) return;
     this._initAudio();

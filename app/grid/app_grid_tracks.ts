@@ -87,7 +87,7 @@ export class AppGridTracks {
   }
 
   /** Double taps are timed here: the first tap may rebuild the button, and the browser then sees two single ones. */
-  _onPadNameClick(this: PelmatraApp, track: TrackId, tap: Partial<MouseEvent> = {}): void {
+  _onPadNameClick(this: PelmatraApp, track: TrackId, tap?: MouseEvent): void {
     if (this._padHoldFired) {
       this._padHoldFired = false;
       return;

@@ -111,7 +111,7 @@ export class AppKeyboard {
   }
 
   /** The second tap of a double one switches back what the first did. */
-  _kbAccentTap(this: PelmatraApp, tap: MouseEvent): void {
+  _kbAccentTap(this: PelmatraApp, tap?: MouseEvent): void {
     this.kbAccent = !this.kbAccent;
     this._kbAccentChanged();
     if (isDoubleTap(tap, 'accent')) this._openAccentDialog();

@@ -174,7 +174,7 @@ export function whenFree(part: Element, draw: () => void): void {
  * Whether this tap is the second of a double one: by the same finger on the same thing, whatever others do meanwhile. The
  * thing is the control that was pressed, also when the first tap has redrawn it, or goes by a name.
  */
-export function isDoubleTap(tap: Trace, name?: string, within = DOUBLE_TAP_MS): boolean {
+export function isDoubleTap(tap: Trace = {}, name?: string, within = DOUBLE_TAP_MS): boolean {
   const press = pressOf(tap);
   const { finger, turn } = press ?? { finger: nobody, turn: 0 };
   const at = press?.lifted ?? performance.now();
