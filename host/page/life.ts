@@ -82,16 +82,43 @@ export function followPage(bridge: Bridge, platform: Platform, start: Start): vo
 /** Stands in the browser's history for the app with something to take away: Back leaves this entry, and not the app. */
 const INSIDE = 'pelmatra.inside';
 
+/** Where a phone takes a drag for its own way back. */
+const EDGE_PX = 40;
+const FAR_PX = 40;
+/** The browser goes back this soon behind the lift. */
+const SWIPED_MS = 1000;
+
+/**
+ * Tells whether a finger has just been drawn sideways over the page. Past the end of what it scrolls some browsers take that
+ * for the way back, whatever the styles say.
+ */
+function followSwipes(): () => boolean {
+  let from = Number.NaN;
+  let at = Number.NEGATIVE_INFINITY;
+  const where = ({ changedTouches }: TouchEvent) => changedTouches[0]?.clientX ?? Number.NaN;
+  const options = { capture: true, passive: true };
+  addEventListener('touchstart', (event) => (from = where(event)), options);
+  for (const name of ['touchmove', 'touchend'] as const) {
+    const follow = (event: TouchEvent) => {
+      const isInside = from > EDGE_PX && from < innerWidth - EDGE_PX;
+      if (isInside && Math.abs(where(event) - from) > FAR_PX) at = performance.now();
+    };
+    addEventListener(name, follow, options);
+  }
+  return () => performance.now() - at < SWIPED_MS;
+}
+
 export function followBack(platform: Platform): void {
   // Only what a gesture adds is not skipped. After a reload the entry is still there.
   const step = () => {
     if (history.state !== INSIDE) history.pushState(INSIDE, '');
   };
-  for (const gesture of ['click', 'keydown'] as const)
+  for (const gesture of ['click', 'keydown', 'touchend'] as const)
     addEventListener(gesture, step, { capture: true, passive: true });
+  const hasSwiped = followSwipes();
   addEventListener('popstate', () => {
     if (history.state === INSIDE) return;
-    if (platform.fire('back')) history.forward();
+    if (hasSwiped() || platform.fire('back')) history.forward();
     else history.back();
   });
 }

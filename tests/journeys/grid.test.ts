@@ -200,7 +200,8 @@ test('upright, a sideways drag from a cell scrolls the tracks and changes nothin
   expect([await entries(0), await entries(2)]).toEqual([[[4, 3]], []]);
   expect(await page.$$eval('.seq-step.active', (cells) => cells.length)).toBe(1);
 
-  // Beyond the first track the browser would like to take it for the way back in its history.
+  // Beyond the first track the browser takes it now and then for the way back in its history, and the app stays.
+  await fingers.tap(page.locator('.kb-white').nth(2));
   const address = page.url();
   for (let turn = 0; turn < 2; turn++) {
     await fingers.drag(page.locator('.seq-step[data-pad="1"][data-step="6"]'), 250, 4);

@@ -294,5 +294,5 @@ test('a second tap, by the same thumb or the other, means nothing to what the fi
     expect(tried).toBeGreaterThan(40);
     return faults.map((fault) => `${size}: ${fault}`);
   });
-  expect((await Promise.all(walked)).flat()).toEqual([]);
+  expect((await Promise.all(walked)).flat().join('\n')).toBe('');
 }, 600_000);
