@@ -1,5 +1,6 @@
-import type { RandomSettings } from '../../vocabulary';
 // What a roll is asked with: settings remembered from the last one, and a seed of its own.
+
+import type { RandomSettings } from '../../vocabulary';
 
 export function randomizeSeed(): number {
   const source = globalThis.crypto;

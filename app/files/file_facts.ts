@@ -1,6 +1,6 @@
-import type { StoreEntry } from '../../vocabulary';
-
 // Sizes, dates and media types as the browser words them.
+
+import type { StoreEntry } from '../../vocabulary';
 
 const KB = 1024;
 const MB = KB * KB;

@@ -1,5 +1,6 @@
-import type { StoreEntry } from '../../vocabulary';
 // What a file's name and place say by themselves: no storage, no page.
+
+import type { StoreEntry } from '../../vocabulary';
 
 export type Extensions = string | readonly string[] | null | undefined;
 
