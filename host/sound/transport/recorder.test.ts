@@ -97,6 +97,27 @@ describe('recorded notes', () => {
   });
 
   test.each([
+    ['the next one, when that is nearer', 0, 'pat2', 0],
+    ['its own, when the next row begins too far from a cell', 0.3, 'pat1', 2],
+  ])('a last cell that the row cuts off: a quantized note goes to %s', (_, offset, pattern, cell) => {
+    const listener = new Listener(
+      project({
+        patterns: [{ tracks: { pad1: { steps: 3, beats: 1 } } }, {}],
+        song: [{ beats: 0.75 }, { pattern: 'pat2', offset, beats: 2 }],
+      }),
+    );
+    const { transport } = listener;
+    const send = (command: Command) => apply(transport, 1, command);
+    send(['setUiSelection', '', -1, true]);
+    send(['setRecordConfig', true, 0, false]);
+    send(['transportPlay', 0, true]);
+    listener.run(2.95 * CELL);
+    send(hit(60));
+    listener.run(5 * CELL);
+    expect(notes(transport.recorder.placed)).toMatchObject([{ pattern, cell, position: 0 }]);
+  });
+
+  test.each([
     ['song', true, {}],
     ['chain', false, { chainMode: 'chain' }],
   ] as const)(

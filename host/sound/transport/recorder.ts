@@ -225,36 +225,54 @@ export class Recorder {
   private write(one: Played, now: Visit | null, isLast: boolean): boolean {
     const past = this.isPast(one.moment);
     const visit = past ? this.before! : now!;
-    const early = this.quantize ? 0.5 : 0.25;
-    // A row may begin inside a cell, whose head it never plays.
-    const cellAt = (place: number, first: number) =>
-      Math.max(Math.floor(place + early), this.quantize ? Math.ceil(first - HAIR) : 0);
     const line = this.lineIn(visit, one.track);
+    const next = past && now ? this.lineIn(now, one.track) : undefined;
     const end = visit.over?.end ?? this.leavesAt();
     if (line) {
       const { steps, swing, cellBeats } = line.score;
       const first = placeOf(line, visit.top);
-      const exact = placeOf(line, this.beatIn(visit, one.moment));
+      const beat = this.beatIn(visit, one.moment);
+      const exact = placeOf(line, beat);
       if (visit.countedIn && first - exact > 0.5) return false;
       const place = Math.max(first, exact);
-      const at = cellAt(place, first);
-      if (cellTime(at, steps, swing) * cellBeats < end - HAIR) {
+      const at = this.cellAt(place, first);
+      const start = cellTime(at, steps, swing) * cellBeats;
+      // The jump may cut the last cell off, and the next row's first one be nearer.
+      const head = next ? this.headOf(next, now!) : past || isLast ? Number.POSITIVE_INFINITY : 0;
+      const isNearer = this.quantize && end - beat + head < beat - start;
+      if (start < end - HAIR && !isNearer) {
         this.lay(one, visit, line, at, place - at);
         return true;
       }
     }
-    const next = past && now ? this.lineIn(now, one.track) : undefined;
     if (now && next) {
       const first = placeOf(next, now.top);
       const place = placeOf(next, this.beatIn(now, one.moment));
-      if (!line && first - place > early) return false;
-      const at = cellAt(first, first);
+      if (!line && first - place > this.early()) return false;
+      const at = this.cellAt(first, first);
       this.lay(one, now, next, at, Math.max(at < first - HAIR ? first - at : -0.25, place - at));
     } else if (line && (past || isLast)) {
       const at = Math.ceil(placeOf(line, end) - HAIR) - 1;
       this.lay(one, visit, line, at, placeOf(line, this.beatIn(visit, one.moment)) - at);
     }
     return true;
+  }
+
+  /** How far before a cell, in cells, a note counts as its own. */
+  private early(): number {
+    return this.quantize ? 0.5 : 0.25;
+  }
+
+  /** The cell for a note at that place. A row may begin inside a cell, whose head it never plays. */
+  private cellAt(place: number, first: number): number {
+    return Math.max(Math.floor(place + this.early()), this.quantize ? Math.ceil(first - HAIR) : 0);
+  }
+
+  /** Beats from where the music has entered to the first cell that takes a note there. */
+  private headOf(line: Line, { top }: Visit): number {
+    const { steps, swing, cellBeats } = line.score;
+    const first = placeOf(line, top);
+    return cellTime(this.cellAt(first, first), steps, swing) * cellBeats - top;
   }
 
   private lineIn(visit: Visit, track: TrackId): Line | undefined {
