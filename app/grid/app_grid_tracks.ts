@@ -88,7 +88,8 @@ export class AppGridTracks {
 
   /** Double taps are timed here: the first tap may rebuild the button, and the browser then sees two single ones. */
   _onPadNameClick(this: PelmatraApp, track: TrackId, tap?: MouseEvent): void {
-    if (this._padHoldFired) {
+    const byKey = tap?.detail === 0;
+    if (this._padHoldFired && !byKey) {
       this._padHoldFired = false;
       return;
     }
