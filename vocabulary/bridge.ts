@@ -18,12 +18,13 @@ export type Soon<T> = undefined extends T ? unknown : T | Promise<T>;
 export type Order = readonly [id: number, name: OrderName, args: readonly unknown[]];
 
 /**
- * A MIDI message on its way to a device, with the frame of the stream on which it is heard, and the ms by which it comes
- * later than that. Null goes at once. Of a controller that something moves also what it leaves behind: no byte tells that.
+ * MIDI messages that belong together, as the number of a parameter and its value do, on their way to a device: with the
+ * frame of the stream on which they are heard, and the ms by which they come later than that. Null goes at once. Of a
+ * controller that something moves also what it leaves behind: no byte tells that.
  */
 export type Departure = readonly [
   device: string,
-  bytes: readonly number[],
+  messages: readonly (readonly number[])[],
   frame: number | null,
   late: number,
   raised?: Raised,

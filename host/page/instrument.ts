@@ -24,37 +24,36 @@ export class Instrument {
 
   constructor(private readonly port: Pick<MIDIOutput, 'send'>) {}
 
-  /** Times in ms of the page's clock; what is due already goes at once. */
-  send(bytes: Bytes, due: number, now: number, raised = raisedBy(bytes)): void {
+  /** Nothing falls between messages that belong together. Times in ms of the page's clock; what is due already goes at once. */
+  send(messages: readonly Bytes[], due: number, now: number, raised = raisedBy(messages[0])): void {
+    const [[status]] = messages;
     let at = Math.max(due, now);
     // An end may be sent in haste, and still comes behind its beginning.
     if (raised) at = Math.max(at, (this.moved.get(raised.what)?.at ?? 0) + (raised.up ? 0 : 1));
     // Sent with less delay than the last start or stop was, it would come before that: a clock would count for nothing, a
     // stop would stop nothing, and a start would be stopped.
-    if (bytes[0] >= CLOCK && bytes[0] <= STOP) at = Math.max(at, this.turnedAt);
-    if (bytes[0] === CLOCK && this.counted > 0) {
+    if (status >= CLOCK && status <= STOP) at = Math.max(at, this.turnedAt);
+    if (status === CLOCK && this.counted > 0) {
       this.counted--;
       return;
     }
     try {
-      this.port.send(bytes as number[], at > now ? at : undefined);
+      for (const bytes of messages) this.port.send(bytes as number[], at > now ? at : undefined);
     } catch {
       // It has left this very moment. What it holds is still owed.
       return;
     }
     this.quietAt = Math.max(this.quietAt, at);
     if (raised) this.moved.set(raised.what, { at, raised });
-    if (bytes[0] === START || bytes[0] === STOP) this.turnedAt = at;
-    if (bytes[0] === START) this.counted = this.clocks.filter((clock) => clock > at).length;
-    if (bytes[0] === CLOCK) this.clocks = [...this.clocks.filter((clock) => clock > now), at];
+    if (status === START || status === STOP) this.turnedAt = at;
+    if (status === START) this.counted = this.clocks.filter((clock) => clock > at).length;
+    if (status === CLOCK) this.clocks = [...this.clocks.filter((clock) => clock > now), at];
   }
 
   /** Brings everything to rest, what is still to begin included. Answers whether there was anything. */
   letGo(now: number): boolean {
     const owed = [...this.moved.values()].filter(({ raised }) => raised.up);
-    for (const { raised } of owed) {
-      for (const bytes of raised.rest) this.send(bytes, now, now, { ...raised, up: false });
-    }
+    for (const { raised } of owed) this.send(raised.rest, now, now, { ...raised, up: false });
     return owed.length > 0;
   }
 }

@@ -178,9 +178,9 @@ export class MidiPort {
     }
     const heardAt = this.stream.readClock();
     const now = performance.now();
-    for (const [device, bytes, frame, late, raised] of departures) {
+    for (const [device, messages, frame, late, raised] of departures) {
       const due = frame === null || heardAt === null ? 0 : heardAt(frame) + late;
-      instruments.get(device)?.send(bytes, due, now, raised);
+      instruments.get(device)?.send(messages, due, now, raised);
     }
   }
 }

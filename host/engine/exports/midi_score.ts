@@ -156,7 +156,8 @@ export function midiScore({ project, arming }: Piece, played: Played): Uint8Arra
   const words = lastWords(heard, played, tickOf);
   const tracks = heard.map(({ kit, place, pad, isDrum, wired, events }): MidiTrack => {
     const channel = wired ?? (isDrum ? DRUMS : others[turn++ % others.length]);
-    const patch = wired === null ? [] : patchMessages(channel, pad.midi ?? PAD_MIDI_ABSENT, pad.ccControls ?? []);
+    const patch =
+      wired === null ? [] : patchMessages(channel, pad.midi ?? PAD_MIDI_ABSENT, pad.ccControls ?? []).flat();
     const patches = (patched.get(kit) ?? []).flatMap((tick) => patch.map((bytes): Timed => [tick, bytes]));
     const key = isDrum ? drumKey(pad) : null;
     const told = events.filter((event) => event.kind !== 'control' || words.has(event));

@@ -14,6 +14,8 @@ export interface Control {
 const NOTHING: readonly Control[] = [];
 const DATA = 6;
 const DATA_FINE = 38;
+/** All that moves a selected parameter: its value, and a step up or down. */
+const ENTRIES: readonly number[] = [DATA, DATA_FINE, 96, 97];
 /** Selects no parameter. */
 const NULL_ADDRESS = 16383;
 
@@ -49,6 +51,15 @@ export class ControlReader {
     const isNull = kind === 'rpn' && ((selected.msb << 7) | selected.lsb) === NULL_ADDRESS;
     this.selected = isNull ? null : { kind, msb: selected.msb, lsb: selected.lsb };
     return NOTHING;
+  }
+
+  /** What was just read, for somebody who hears of other parameters too: each value comes with the number of its own. */
+  whole(message: readonly number[]): readonly (readonly number[])[] {
+    const { selected } = this;
+    const [status, first] = message;
+    if (!selected || status >> 4 !== 0xb || !ENTRIES.includes(first)) return [message];
+    const number = selected.kind === 'nrpn' ? 98 : 100;
+    return [[status, number + 1, selected.msb], [status, number, selected.lsb], message];
   }
 
   /** Who sends the coarse half alone still reaches both ends. */

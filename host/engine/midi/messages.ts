@@ -69,12 +69,19 @@ const isByte = (value: unknown): value is number => typeof value === 'number' &&
 /** An instrument takes its time to change its program, in ms. */
 export const PATCH_AHEAD = 20;
 
-/** Bank, program, then every knob. A byte that is not set is not sent. */
-export function patchMessages(channel: number, midi: PadMidi, knobs: readonly CcControl[]): readonly Bytes[] {
-  return [
+/** Bank and program together, then every knob. A byte that is not set is not sent. */
+export function patchMessages(
+  channel: number,
+  midi: PadMidi,
+  knobs: readonly CcControl[],
+): readonly (readonly Bytes[])[] {
+  const program = [
     ...(isByte(midi.bankMsb) ? [controller(channel, 0, midi.bankMsb)] : []),
     ...(isByte(midi.bankLsb) ? [controller(channel, 32, midi.bankLsb)] : []),
     ...(isByte(midi.program) ? [[status(0xc0, channel), midi.program]] : []),
-    ...knobs.flatMap(({ kind, ccNum, value }) => controlMessages(channel, ctrlKind(kind).name, ccNum, value)),
+  ];
+  return [
+    ...(program.length > 0 ? [program] : []),
+    ...knobs.map(({ kind, ccNum, value }) => controlMessages(channel, ctrlKind(kind).name, ccNum, value)),
   ];
 }

@@ -94,7 +94,7 @@ class Desk {
   }
 
   async sent(): Promise<(readonly number[])[]> {
-    return (await this.departures()).map(([, bytes]) => bytes);
+    return (await this.departures()).flatMap(([, messages]) => messages);
   }
 
   play(events: readonly MidiOut[], trail: Partial<PlayheadTrail> = {}): void {
@@ -272,6 +272,16 @@ describe('controllers', () => {
     expect(await desk.sent()).toEqual([[0xb1, 1, 35]]);
   });
 
+  it('pass through with their numbers, which others may have changed meanwhile', async () => {
+    await desk.sent();
+    desk.hear(KEYS, [0xb1, 99, 1], [0xb1, 98, 75], [0xb1, 6, 64]);
+    expect((await desk.departures()).at(-1)?.[1]).toEqual([
+      [0xb4, 99, 1],
+      [0xb4, 98, 75],
+      [0xb4, 6, 64],
+    ]);
+  });
+
   it.each<[string, number[][], number[]]>([
     ['a controller', [[0xb0, 80, 1]], [0, 80]],
     ['a controller that might be half of a pair', [[0xb0, 7, 1]], [0, 7]],
@@ -394,7 +404,7 @@ describe('instruments', () => {
       { kind: 'patch', frame: 960, kit: kitId },
       { kind: 'control', frame: 960, track: desk.outside, control: CTRL_PARAM_BASES.pb, value: 0 },
     ]);
-    expect((await desk.departures()).map(([, [status], frame, late]) => [status, frame, late])).toEqual([
+    expect((await desk.departures()).map(([, [[status]], frame, late]) => [status, frame, late])).toEqual([
       [0xc4, 960, -220],
       // The lane of an early track was read ahead.
       [0xe4, 960, 0],

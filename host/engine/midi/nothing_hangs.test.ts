@@ -25,7 +25,7 @@ const GESTURES = 150;
 const PATIENCE = 4000;
 
 /** What lanes and modulators move, with or without the knob of that value. */
-const MOVED = ['pb', 'pb', 'cc:1', 'cc:74'] as const;
+const MOVED = ['pb', 'pb', 'cc:1', 'cc:74', 'nrpn:300', 'nrpn:700'] as const;
 const KNOB = { ccNum: 74, value: KNOB_VALUE };
 
 /** What brings a wheel or a pedal up, and what lets it go. */

@@ -276,7 +276,8 @@ export class Receiver {
       const own = this.isOwn(pad, device, channel);
       if (this.moveMapped(scene, pad, controls) || this.moveKnob(scene, pad, controls, own) || pedal) continue;
       if (isMidiTrack(pad)) {
-        if (!own) this.sender.through(pad.id, raw[0], ...raw.slice(1, raw[0] >> 4 === 0xd ? 2 : 3));
+        const message = raw[0] >> 4 === 0xd ? raw.slice(0, 2) : raw;
+        if (!own) this.sender.through(pad.id, this.readerOf(sourceOf(device.key, channel)).whole(message));
       } else if (controls[0]?.kind === 'pb') {
         this.road.send('outsideBend', pad.id, Math.max(-1, (controls[0].value - 8192) / 8191));
       }

@@ -67,8 +67,15 @@ export class Sender {
     return device && { device: device.key, channel };
   }
 
+  /** Messages that belong together. */
   private to({ device }: Route, messages: readonly Bytes[], frame = -1, late = 0, raised?: Raised): void {
-    for (const bytes of messages) this.leaving.push([device, bytes, frame < 0 ? null : frame, late, raised]);
+    this.leaving.push([device, messages, frame < 0 ? null : frame, late, raised]);
+  }
+
+  private sendPatch(pad: Pad, route: Route, frame = -1, late = 0): void {
+    for (const messages of patchMessages(route.channel, midiOf(pad), pad.ccControls ?? [])) {
+      this.to(route, messages, frame, late);
+    }
   }
 
   /** In ms. Notes come with it in their frames. */
@@ -98,7 +105,7 @@ export class Sender {
           else this.gliding.delete(event.track);
           this.to(route, [controller(route.channel, GLIDE, event.glide ? 127 : 0)], event.frame);
         }
-        this.raise(event.track, event.handle, route, noteOn(route.channel, event.note, event.velocity), event.frame);
+        this.raise(event.track, event.handle, route, [noteOn(route.channel, event.note, event.velocity)], event.frame);
         return;
       }
       case 'noteOff':
@@ -119,14 +126,14 @@ export class Sender {
   }
 
   /** Sends what will have to be let go. A key that is down already comes up first. */
-  private raise(track: TrackId, by: Held['by'], route: Route, bytes: Bytes, frame = -1): void {
-    const raised = raisedBy(bytes);
+  private raise(track: TrackId, by: Held['by'], route: Route, messages: readonly Bytes[], frame = -1): void {
+    const raised = raisedBy(messages[0]);
     if (raised) {
       const key = keyOf(route, raised);
       if (typeof by === 'number') this.letGo((_, other) => other === key, frame);
       this.hold({ ...route, track, by, raised });
     }
-    this.to(route, [bytes], frame);
+    this.to(route, messages, frame);
   }
 
   private hold(one: Held): void {
@@ -170,8 +177,7 @@ export class Sender {
     for (const pad of Object.values<Pad>(pads)) {
       const route = this.routeOf(pad);
       if (!route || (device !== null && route.device !== device)) continue;
-      const late = this.lateness(pad) - PATCH_AHEAD;
-      this.to(route, patchMessages(route.channel, midiOf(pad), pad.ccControls ?? []), frame, late);
+      this.sendPatch(pad, route, frame, this.lateness(pad) - PATCH_AHEAD);
     }
   }
 
@@ -195,9 +201,11 @@ export class Sender {
   }
 
   /** Passes on what a player does to a track's instrument and the app has no part in. */
-  through(track: TrackId, status: number, ...data: readonly number[]): void {
+  through(track: TrackId, messages: readonly Bytes[]): void {
     const route = this.routeOf(this.padOf(track));
-    if (route) this.raise(track, 'hand', route, [(status & 0xf0) | (route.channel - 1), ...data]);
+    if (!route) return;
+    const onChannel = ([status, ...data]: Bytes) => [(status & 0xf0) | (route.channel - 1), ...data];
+    this.raise(track, 'hand', route, messages.map(onChannel));
     this.flush();
   }
 
@@ -207,7 +215,7 @@ export class Sender {
     else {
       const pad = this.padOf(of.track);
       const route = this.routeOf(pad);
-      if (pad && route) this.to(route, patchMessages(route.channel, midiOf(pad), pad.ccControls ?? []));
+      if (pad && route) this.sendPatch(pad, route);
     }
     this.flush();
   }
