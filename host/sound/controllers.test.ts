@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { LfoDef, Pad, Project } from '../../vocabulary/index';
+import { type LfoDef, PAD_MIDI_ABSENT, type Pad, type Project } from '../../vocabulary/index';
 import { Player } from './player';
 import { controllerId } from './slots';
 import { cells, project, step } from './transport/fixture';
@@ -266,3 +266,52 @@ test.each([0, 1, 3, 10])(
     expect(found).toEqual([0, 127]);
   },
 );
+
+test.each<[string, { readonly [track: string]: number }, channel: number, next: number, stopped: number]>([
+  ['the next kit has a knob for it', { pad1: 20, pad3: 100 }, 1, 100, 100],
+  ['only the last kit has one', { pad1: 20 }, 1, 20, 64],
+  ['another track of its kit has one', { pad2: 30, pad4: 90 }, 1, 90, 90],
+  ['the others play on another channel', { pad2: 30, pad3: 100, pad4: 90 }, 2, 64, 100],
+])('a controller of a shared instrument rests where its kit has it: %s', (_, knobs, channel, next, stopped) => {
+  const lane = {
+    ...{ id: 'lane1' as const, target: 'cc:74', stepCount: 16, lengthBeats: 4, snapToSteps: false },
+    points: [{ t: 0, v: 1, b: 0 }],
+  };
+  const midi = { padType: 'midi' };
+  const made = project({
+    kits: { kit1: { pad1: midi, pad2: midi }, kit2: { pad3: midi, pad4: midi } },
+    patterns: [
+      { chainMode: 'chain', chainNext: 'pat2', patternBeats: 1, tracks: { pad1: { lanes: [lane] } } },
+      { kitId: 'kit2', chainMode: 'chain', chainNext: 'pat3', patternBeats: 1, tracks: {} },
+      { kitId: 'kit2', tracks: { pad3: { lanes: [lane] } } },
+    ],
+  });
+  const withKnobs = (pads: { readonly [track: string]: Pad }) =>
+    Object.fromEntries(
+      Object.entries(pads).map(([track, pad]): [string, Pad] => {
+        const ccControls = track in knobs ? [{ id: 'ctrl1' as const, ccNum: 74, value: knobs[track] }] : [];
+        return [track, { ...pad, ccControls, midi: { ...PAD_MIDI_ABSENT, channel: track === 'pad1' ? channel : 1 } }];
+      }),
+    );
+  const { kit1, kit2 } = made.kits;
+  const kits = { kit1: { ...kit1, pads: withKnobs(kit1.pads) }, kit2: { ...kit2, pads: withKnobs(kit2.pads) } };
+  const player = new Player(RATE, 1, 2);
+  player.goOutside();
+  player.stage({ ...made, kits }, 1);
+  player.command(1, ['transportPlay', 0, false]);
+  const block = new Float32Array(128);
+  const last = new Map<string, number>();
+  const run = (seconds: number) => {
+    for (let at = 0; at < seconds * RATE; at += 128) {
+      player.render(block, block, 128);
+      for (const one of player.report()?.midi ?? []) if (one.kind === 'control') last.set(one.track, one.value);
+    }
+  };
+  run(0.8);
+  expect([...last]).toEqual([['pad1', next]]);
+  run(0.8);
+  expect(last.get('pad3')).toBe(127);
+  player.command(2, ['transportStop']);
+  run(0.1);
+  expect(last.get('pad3')).toBe(stopped);
+});

@@ -56,35 +56,46 @@ export class Controllers {
     this.next = now + rate / midiOut.controlRate;
     const moving = this.moving(project);
     for (const [key, { track, control }] of this.sent) {
-      if (!moving.has(key) && !this.transport.recorder.isTouched(track, control)) this.rest(key, out);
+      if (!moving.has(key) && !this.transport.recorder.isTouched(track, control)) this.rest(project, key, out);
     }
     for (const [key, one] of moving) {
       const before = this.sent.get(key);
       if (before?.value === one.value && now - before.frame < this.patience) continue;
       this.sent.set(key, { ...one, frame: now });
-      this.send(one, out);
+      this.send(project, one, one.value, out);
     }
   }
 
   /** Nothing moves any more. */
   letGo(out: MidiOut[]): void {
-    for (const key of this.sent.keys()) this.rest(key, out);
+    const { project } = this.transport;
+    for (const key of this.sent.keys()) if (project) this.rest(project, key, out);
   }
 
-  private rest(key: string, out: MidiOut[]): void {
-    const { track, control } = this.sent.get(key)!;
+  private rest(project: Project, key: string, out: MidiOut[]): void {
+    const moved = this.sent.get(key)!;
     this.sent.delete(key);
-    const pad = this.transport.hands.padOf(track);
-    // Where a track is gone, the engine lets go of what it has moved.
-    if (pad) this.send({ track, control, value: controllerAtRest(pad, control) }, out);
+    this.send(project, moved, null, out);
+    // Another track may move it on the same instrument, and has said so before.
+    for (const [other, one] of this.sent) {
+      if (one.control === moved.control) this.sent.set(other, { ...one, frame: Number.NEGATIVE_INFINITY });
+    }
   }
 
-  private send(moved: Moved, out: MidiOut[]): void {
+  /** Null brings it to rest. */
+  private send(project: Project, { track, control }: Moved, value: number | null, out: MidiOut[]): void {
+    const { hands } = this.transport;
+    const own = hands.kitOf(track);
+    // Where a track is gone, the engine lets go of what it has moved.
+    if (!own) return;
+    const ready = (this.runs && this.playedBy(project, track).pattern?.kitId) || own;
+    const rest = controllerAtRest(project, ready, project.kits[own].pads[track], control);
     const note = out.findIndex(({ kind }) => kind === 'noteOn');
     // When the music begins, the first notes of an early track are overdue.
-    const own = out.find((one) => one.kind === 'noteOn' && one.track === moved.track);
-    const frame = Math.max(0, Math.min(this.transport.now - BLOCK, own?.frame ?? Number.POSITIVE_INFINITY));
-    out.splice(note < 0 ? out.length : note, 0, { kind: 'control', frame, ...moved });
+    const first = out.find((one) => one.kind === 'noteOn' && one.track === track);
+    const frame = Math.max(0, Math.min(this.transport.now - BLOCK, first?.frame ?? Number.POSITIVE_INFINITY));
+    const event: MidiOut = { kind: 'control', frame, track, control, value: value ?? rest, rest };
+    out.splice(note < 0 ? out.length : note, 0, event);
   }
 
   /** The change of pattern that comes before the next message, if any. */
@@ -100,17 +111,22 @@ export class Controllers {
     return this.runs || (played !== undefined && (played.open > 0 || now < played.end + midiOut.controlTail * rate));
   }
 
+  /** The pattern that a track plays by the next message, and where it is there if it is early. */
+  private playedBy(project: Project, track: TrackId) {
+    const { playingPattern, viewed } = this.transport;
+    const early = this.ahead?.placeOf(track, this.next) ?? null;
+    const heard = patternOf(project, this.coming()?.pattern ?? null) ?? playingPattern ?? viewed;
+    return { early, pattern: early ? patternOf(project, early.pattern) : heard };
+  }
+
   /** Where lanes and modulators want the controllers of all tracks that play, by track and controller. */
   private moving(project: Project): Map<string, Moved> {
-    const { playingPattern, viewed } = this.transport;
-    const heard = patternOf(project, this.coming()?.pattern ?? null) ?? playingPattern ?? viewed;
     const moving = new Map<string, Moved>();
     for (const [kit, { order, pads }] of Object.entries(project.kits)) {
       for (const [place, track] of order.entries()) {
         const pad = pads[track];
         if (pad.params.padType !== 'midi') continue;
-        const early = this.ahead?.placeOf(track, this.next) ?? null;
-        const pattern = early ? patternOf(project, early.pattern) : heard;
+        const { early, pattern } = this.playedBy(project, track);
         if (pattern?.kitId !== kit || !(early || this.isAwake(track))) continue;
         const lanes = early || this.runs ? (project.lanes[pattern.id]?.[track] ?? NO_LANES) : NO_LANES;
         for (const [control, exact] of this.moved(pad, place, lanes, early)) {

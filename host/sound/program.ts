@@ -17,6 +17,7 @@ import {
   OSC_FRAME_DEFAULT,
   OSC_TYPE_IDS,
   ownValue,
+  PAD_MIDI_ABSENT,
   PAD_TYPE_IDS,
   type Pad,
   type ParamMap,
@@ -220,9 +221,23 @@ const knobId = ({ kind, ccNum }: CcControl): number =>
 
 export const controllerKnob = ({ ccControls }: Pad, id: number) => ccControls?.find((one) => knobId(one) === id);
 
-/** Where a controller is that nothing moves: at its knob's value, if it has one. */
-export function controllerAtRest(pad: Pad, id: number): number {
-  const knob = controllerKnob(pad, id);
+/** Whether two tracks speak to one instrument, and so turn the same controllers. */
+function shareInstrument({ perTrackMidi }: Project, one: Pad, other: Pad): boolean {
+  const [a, b] = [one, other].map(({ midi }) => midi ?? PAD_MIDI_ABSENT);
+  const isOutside = one.params.padType === 'midi' && other.params.padType === 'midi';
+  return isOutside && a.channel === b.channel && (!perTrackMidi.out || a.outputId === b.outputId);
+}
+
+/**
+ * Where a controller of a track's instrument is that nothing moves: at its knob's value, if it has one. The instrument is
+ * ready for one kit, whose tracks may share it: there the track's own knob counts before those of the others, and each of
+ * them before the knob of a track that plays no more.
+ */
+export function controllerAtRest(project: Project, ready: KitId, pad: Pad, id: number): number {
+  const { order = [], pads = {} } = project.kits[ready] ?? {};
+  const sharing = order.map((track) => pads[track]).filter((one) => shareInstrument(project, one, pad));
+  const owners = [pad, ...sharing, ...(pads[pad.id] ? [pad] : [])];
+  const knob = owners.flatMap((one) => controllerKnob(one, id) ?? []).at(-1);
   if (knob) return Math.round(knob.value);
   const control = ctrlOfParam(id);
   return control ? ctrlAtRest(control.kind, control.address) : 0;

@@ -402,7 +402,7 @@ describe('instruments', () => {
     const { kitId } = desk.store.project.patterns[0];
     desk.play([
       { kind: 'patch', frame: 960, kit: kitId },
-      { kind: 'control', frame: 960, track: desk.outside, control: CTRL_PARAM_BASES.pb, value: 0 },
+      { kind: 'control', frame: 960, track: desk.outside, control: CTRL_PARAM_BASES.pb, value: 0, rest: 8192 },
     ]);
     expect((await desk.departures()).map(([, [[status]], frame, late]) => [status, frame, late])).toEqual([
       [0xc4, 960, -220],
@@ -411,7 +411,8 @@ describe('instruments', () => {
     ]);
     desk.edit('setPadMidiDelay', { pad: desk.outside, delay: 50 });
     await desk.sent();
-    desk.play([{ kind: 'control', frame: 960, track: desk.outside, control: CTRL_PARAM_BASES.pb, value: 1 }]);
+    const { pb: control } = CTRL_PARAM_BASES;
+    desk.play([{ kind: 'control', frame: 960, track: desk.outside, control, value: 1, rest: 8192 }]);
     expect((await desk.departures()).map(([, , frame, late]) => [frame, late])).toEqual([[960, 150]]);
   });
 

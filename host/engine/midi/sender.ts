@@ -12,7 +12,6 @@ import {
   type TrackId,
 } from '../../../vocabulary';
 import type { Departure } from '../../../vocabulary/bridge';
-import { controllerAtRest } from '../../sound/program';
 import type { MidiOut } from '../../sound/transport/notes';
 import { allPads, findPad } from '../store/tree';
 import {
@@ -112,7 +111,7 @@ export class Sender {
         this.letGo(({ by }) => by === event.handle, event.frame);
         return;
       case 'control':
-        this.move(event.track, event.control, event.value, event.frame);
+        this.move(event);
         return;
       case 'patch':
         this.patchKit(event.kit, event.frame);
@@ -142,16 +141,15 @@ export class Sender {
   }
 
   /** A controller under a lane or a modulator: whoever moves it owes its rest. */
-  private move(track: TrackId, control: number, value: number, frame: number): void {
+  private move({ track, control, value, rest, frame }: MidiOut & { readonly kind: 'control' }): void {
     const pad = this.padOf(track);
     const route = this.routeOf(pad);
     if (!pad || !route) return;
     const messages = movedControl(route.channel, control, value);
-    const resting = controllerAtRest(pad, control);
     const raised: Raised = {
       what: raisedBy(messages[0])?.what ?? `${route.channel} control ${control}`,
-      up: value !== resting,
-      rest: movedControl(route.channel, control, resting),
+      up: value !== rest,
+      rest: movedControl(route.channel, control, rest),
     };
     this.hold({ ...route, track, by: 'music', raised });
     // What an early track asks for was read ahead.
