@@ -54,6 +54,8 @@ function anyProject(random: Random, pace: number): Project {
       padCompEnable: random.next() < 0.6 ? 1 : 0,
       padCompSidechain: pick(['', ...TRACKS]),
       ...Object.fromEntries([...PRESS, ...KNOBS].map(knob)),
+      // At 0 the effect hears nothing.
+      effect2Mix: random.next() < 0.4 ? 0 : random.next(),
       // What swings has counted every turn, heard or not: at one pace, or it stands elsewhere with good reason.
       effect2Param1: pace,
       effect2Param2: pace,

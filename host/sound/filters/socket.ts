@@ -100,12 +100,21 @@ export abstract class Socket<U extends Unit> {
     }
     if (this.fresh) {
       this.pass();
+      if (this.unit !== null) this.refresh(this.unit);
       this.wide = right !== null;
     } else if (right !== null && !this.wide) {
       this.wide = true;
       if (this.unit !== null) this.unit.widen();
       if (this.oldUnit !== null) this.oldUnit.widen();
     }
+  }
+
+  /** Forgets what the unit heard before Mix rested at 0. */
+  private refresh(unit: U): void {
+    if (!this.stale) return;
+    unit.clear();
+    this.tune(unit);
+    this.stale = false;
   }
 
   /** At most a stretch. Both units run on the same input while one gives way to the other. */
@@ -140,10 +149,8 @@ export abstract class Socket<U extends Unit> {
       return;
     }
     if (this.stale) {
-      unit.clear();
-      this.tune(unit);
+      this.refresh(unit);
       this.entry = 0;
-      this.stale = false;
     }
     const whole = mix === 1 && goalMix === 1;
     if (!whole) {
