@@ -37,6 +37,11 @@ export class ClockIn {
     return (this.pulses - 1 + this.late) / SIXTEENTH;
   }
 
+  /** Where the next pulse will find it. */
+  get next(): number {
+    return this.pulses / SIXTEENTH;
+  }
+
   get onSixteenth(): boolean {
     return (this.pulses - 1) % SIXTEENTH === 0;
   }

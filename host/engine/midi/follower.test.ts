@@ -1,42 +1,111 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { holdTime, Stage } from '../../../tests/fixtures/stage';
 
+const START = 0xfa;
+const CONTINUE = 0xfb;
+const STOP = 0xfc;
+
+/**
+ * A master that knows its place, and behind it a track with another note on each sixteenth. A browser may say nothing of its
+ * latency: here it tells 0, and a frame is heard 42 ms later.
+ */
+class Led extends Stage {
+  /** When the master was where, in pulses. */
+  readonly way: { readonly at: number; readonly place: number }[] = [];
+  place = 0;
+  private due = 0;
+
+  constructor(private readonly bpm: number) {
+    super(bpm);
+  }
+
+  async prepare(song: boolean): Promise<void> {
+    this.store.loadProject('null');
+    const [{ id: slot, kitId }] = this.store.project.patterns;
+    this.edit('addTrack', { kitId, name: '', kind: 'midi', voiceType: 'poly', defaultNote: 'c4' });
+    const pad = this.store.project.kits[kitId].order.at(-1)!;
+    for (let step = 0; step < 16; step++) {
+      this.edit('toggleStepNote', { slot, pad, step, noteNum: 40 + step, velocity: 1 });
+    }
+    if (song) for (let row = 0; row < 20; row++) this.edit('insertSongEntry', { before: null });
+    await this.begin();
+    this.rig({
+      midiOutputId: 'midi:Synth',
+      midiClockInId: 'midi:Keys',
+      midiReceiveClock: true,
+      midiReceiveStartStop: true,
+    });
+    // A master starts what was played last.
+    if (song) this.say('transportPlay', 0, true);
+    await this.run(50);
+    this.say('transportStop');
+    await this.run(50);
+    this.due = this.now;
+  }
+
+  /** So many pulses, which count only while the master plays. */
+  async beats(pulses: number, plays = true): Promise<void> {
+    for (let n = 0; n < pulses; n++) {
+      if (plays) this.way.push({ at: this.now, place: this.place++ });
+      this.play('Keys', 0xf8);
+      this.due += 2500 / this.bpm;
+      await this.run(this.due - this.now);
+    }
+  }
+
+  /** By how many ms the notes of the last second have missed their pulses at most. */
+  get missed(): number {
+    const late = this.now - 50;
+    const notes = this.outputs[1].sent.filter(
+      ({ bytes, due }) => bytes[0] >> 4 === 9 && due > late - 1000 && due < late,
+    );
+    expect(notes.length).toBeGreaterThan(5);
+    const off = notes.map(({ bytes, due }) => {
+      const there = this.way.filter(({ place }) => place % 96 === (bytes[1] - 40) * 6);
+      return Math.min(...there.map(({ at }) => Math.abs(due - at)));
+    });
+    return Math.max(...off);
+  }
+}
+
 beforeAll(holdTime);
 afterAll(() => {
   vi.useRealTimers();
   vi.unstubAllGlobals();
 });
 
-/** A browser may say nothing of its latency: here it tells 0, and a frame is heard 42 ms later. */
 test.each([100, 120, 140])(
   'what instruments play behind a master at %i lies on its pulses from the first note on',
   async (bpm) => {
-    const stage = new Stage(bpm);
-    stage.store.loadProject('null');
-    const [{ id: slot, kitId }] = stage.store.project.patterns;
-    stage.edit('addTrack', { kitId, name: '', kind: 'midi', voiceType: 'poly', defaultNote: 'c4' });
-    const [pad] = stage.store.project.kits[kitId].order;
-    for (let step = 0; step < 16; step++) stage.edit('createStep', { slot, pad, step, span: 1, velocity: 1 });
-    await stage.begin();
-    stage.rig({
-      midiOutputId: 'midi:Synth',
-      midiClockInId: 'midi:Keys',
-      midiReceiveClock: true,
-      midiReceiveStartStop: true,
-    });
-    await stage.run(50);
-
-    const pulses: number[] = [];
-    const every = 2500 / bpm;
-    for (let n = 0; n < 24 * 16; n++) {
-      if (n === 48) stage.play('Keys', 0xfa);
-      if (n >= 48) pulses.push(stage.now);
-      stage.play('Keys', 0xf8);
-      await stage.run(50 + every * (n + 1) - stage.now);
-    }
-    const notes = stage.outputs[1].sent.flatMap(({ bytes, due }) => (bytes[0] >> 4 === 9 ? [due] : []));
-    const late = notes.slice(0, 50).map((due, n) => due - pulses[6 * n]);
+    const led = new Led(bpm);
+    await led.prepare(false);
+    await led.beats(48, false);
+    led.play('Keys', START);
+    await led.beats(24 * 14);
+    const notes = led.outputs[1].sent.flatMap(({ bytes, due }) => (bytes[0] >> 4 === 9 ? [due] : []));
+    const late = notes.slice(0, 50).map((due, n) => due - led.way[6 * n].at);
     expect(late[0]).toBeLessThan(40);
     expect(Math.max(...late.slice(1).map(Math.abs))).toBeLessThan(6);
   },
 );
+
+test.each([
+  ['a pattern', false, 0],
+  ['a song', true, 0],
+  ['a song that is heard later', true, 150],
+])('%s goes on with the very pulse at which its master had stopped', async (_what, song, later) => {
+  const led = new Led(120);
+  await led.prepare(song);
+  led.rig({ midiLatencyComp: later });
+  await led.beats(48, false);
+  led.play('Keys', START);
+  // Some of the stops lie just behind the end of a bar, which is heard later than it is played.
+  for (const pulses of [100, 93, 94, 97, 191, 130]) {
+    await led.beats(pulses);
+    led.play('Keys', STOP);
+    await led.beats(30, false);
+    led.play('Keys', CONTINUE);
+  }
+  await led.beats(96);
+  expect(led.missed).toBeLessThan(6);
+});

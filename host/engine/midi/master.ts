@@ -42,7 +42,7 @@ export class Master {
     if (status === 0xf8 && midiReceiveClock) this.pulse(at, heard);
     if (!midiReceiveStartStop) return;
     if (status === 0xfa || status === 0xfb) this.start(status === 0xfa ? 'masterStart' : 'masterContinue', heard);
-    else if (status === 0xfc) this.stop();
+    else if (status === 0xfc) this.stop(heard);
     // Counted in sixteenths.
     else if (status === 0xf2) this.road.send('masterPosition', ((second << 7) | first) / 4);
   }
@@ -52,10 +52,18 @@ export class Master {
     return fence < this.edge ? this.willPlay : playing !== null;
   }
 
+  /** Where its next pulse will find it, in sixteenths since its start; null while its clock is not followed. */
+  private get next(): number | null {
+    return this.moment().rig.midiReceiveClock ? this.clock.next : null;
+  }
+
   private lead(how: 'masterStart' | 'masterContinue' | 'masterStop', heard?: number): void {
     const { road } = this;
     this.willPlay = how !== 'masterStop';
-    this.edge = how === 'masterStop' ? road.send(how) : road.send(how, road.playedSong, ...known(heard));
+    this.edge =
+      how === 'masterStop'
+        ? road.send(how, this.next, ...known(heard))
+        : road.send(how, road.playedSong, ...known(heard));
     // The first pulse may have been long in coming: by then the view has given the start up.
     if (this.willPlay) this.outcomes.add('transportState', { playing: 1 });
   }
@@ -98,10 +106,10 @@ export class Master {
     else this.lead(how, heard);
   }
 
-  private stop(): void {
+  private stop(heard?: number): void {
     const { playing, waiting, road } = this;
     this.waiting = null;
-    if (playing) this.lead('masterStop');
+    if (playing) this.lead('masterStop', heard);
     // The view was told of a start that no pulse has followed.
     else if (!waiting) return;
     road.awaited = false;

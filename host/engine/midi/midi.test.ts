@@ -469,7 +469,11 @@ describe('another machine', () => {
     desk.play([], { pattern, playing: 1 });
     desk.said();
     desk.hear(KEYS, [0xfc], [0xf2, 16, 0], [0xfb]);
-    expect(desk.said()).toEqual([['masterStop'], ['masterPosition', 4], ['masterContinue', false]]);
+    expect(desk.said()).toEqual([
+      ['masterStop', null],
+      ['masterPosition', 4],
+      ['masterContinue', false],
+    ]);
     // The view has one piece of news, that it plays, and sees nothing of the gap.
     expect(desk.outcomes()).toEqual([{ name: 'transportState', fields: { playing: 1 } }]);
     const seen = [0, 1].map((playing) => {

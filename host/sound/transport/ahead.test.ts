@@ -267,6 +267,22 @@ describe('another machine leads', () => {
     expect(run(640)).toMatchObject({ songRow: 'row1', repeat: 0 });
   });
 
+  test('without a clock it goes on from what was heard at its Stop, even before the row that had just begun', () => {
+    const { transport } = new Listener(project({ patterns: [{}, {}], song: [{}, { pattern: 'pat2' }] }));
+    const run = (frames: number) => {
+      for (const to = transport.now + frames; transport.now < to; ) transport.advance(64);
+      return trailOf(transport);
+    };
+    transport.master.start(true);
+    expect(run(96_000 + 1920).posCenti).toBe(408);
+    for (const reached of [492, 576]) {
+      transport.master.stop(3840);
+      run(9600);
+      transport.master.continue(true);
+      expect(run(24_000)).toMatchObject({ songRow: 'row2', posCenti: reached });
+    }
+  });
+
   test('its start takes whoever plays by hand back to the top, and leaves keys alone', () => {
     const { transport } = new Listener(project({ patterns: [{}, {}], song: [{}, { pattern: 'pat2' }] }));
     const run = (frames: number) => {

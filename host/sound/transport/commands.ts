@@ -103,7 +103,8 @@ export const COMMANDS = {
   /** `heard`: the frame of the stream that was heard when the master began. */
   masterStart: (to: Transport, song: boolean, heard?: number) => to.master.start(song, to.master.since(0, heard)),
   masterContinue: (to: Transport, song: boolean, heard?: number) => to.master.continue(song, to.master.since(0, heard)),
-  masterStop: (to: Transport) => to.master.stop(),
+  /** `next`: the sixteenth of its next pulse since its start, null while its clock is not followed. */
+  masterStop: (to: Transport, next: number | null, heard?: number) => to.master.stop(to.master.since(0, heard), next),
   masterPosition: (to: Transport, beats: number) => to.master.position(beats),
   masterPattern: (to: Transport, pattern: PatternId) => to.master.pick(pattern),
   /** The tempo of the pulse that came so many ms ago, and where the master was by then, in sixteenths since its start. */

@@ -13,7 +13,7 @@ const LATEST = 0.25;
 const ASTRAY = 4;
 
 export class Master {
-  /** Beats into the row or pattern from which a Continue goes on. */
+  /** Beats into the row or pattern from which a Continue goes on; less than 0 is so long before it begins. */
   kept = 0;
   /** Sixteenths from the master's place to that of the run; null for one that it has not started and not yet met. */
   apart: number | null = null;
@@ -53,11 +53,22 @@ export class Master {
     return Math.min(LATEST * this.transport.rate, Math.max(0, late));
   }
 
-  /** Keeps the place, for it to go on. */
-  stop(): void {
-    const { place, clock, now } = this.transport;
+  /**
+   * Where the run is for the master, in quarter notes since its start: at its `next` pulse, counted in its sixteenths, or as
+   * long as nobody counts there, at what was heard `late` frames ago.
+   */
+  private reached(late: number, next: number | null): number {
+    const { transport, apart } = this;
+    const { course, now } = transport;
+    if (next !== null && apart !== null) return (next + apart) / 4;
+    return course.starting ? course.travelled : transport.travelledAt(now - late);
+  }
+
+  /** Keeps the place, for it to go on. What has been played further ahead has yet to be heard. */
+  stop(late = 0, next: number | null = null): void {
+    const { place, course } = this.transport;
     if (!place) return;
-    const kept = Math.max(0, place.played + clock.beatAt(now) - place.from);
+    const kept = this.reached(late, next) - course.behind;
     this.transport.stop();
     this.kept = kept;
   }

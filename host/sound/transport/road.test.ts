@@ -146,7 +146,7 @@ describe('the road to the audio thread', () => {
     road.send('transportPlay', 0, false);
     old.audio.run(6400);
     old.report(road);
-    road.send('masterStop');
+    road.send('masterStop', null);
     const fresh = new Far();
     road.open(fresh);
     fresh.audio.run(64);

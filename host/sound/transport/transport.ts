@@ -61,7 +61,7 @@ export interface Turn {
 
 /** How another machine has the music begin: nobody counts in. */
 export interface Led {
-  /** Beats of it that are over already. */
+  /** Beats of it that are over already, or below 0 are left until it begins. */
   readonly into: number;
   /** Frames since it gave the start. */
   readonly late: number;
@@ -340,13 +340,14 @@ export class Transport {
 
     const { timeSigNum, timeSigDen } = project.info;
     const countsIn = this.metronome.leading && this.recorder.armed && !led;
-    const lead = countsIn ? (timeSigNum * 4) / timeSigDen : 0;
+    const into = led?.into ?? 0;
+    const lead = countsIn ? (timeSigNum * 4) / timeSigDen : Math.max(0, -into);
     const bpm = this.course.tempo || (row ? rowTempo(project, row) : pattern.bpm);
     const first = this.now - (led?.late ?? 0) + lead * this.clock.framesFor(bpm);
     if (row) this.enterRow(row, first);
     else this.enter(pattern, null, first);
     if (countsIn) this.nextClick = -timeSigNum;
-    if (led?.into) this.skip(led.into, first);
+    if (into > 0) this.skip(into, first);
     this.recorder.enter(pattern.id, this.place!.from, first, countsIn);
   }
 
