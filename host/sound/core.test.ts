@@ -121,6 +121,7 @@ describe('lanes and previews', () => {
       ['osc1Gain', 0, 1],
       ['voiceSustain', 0, 1],
       ['osc1Fine', -20, 20],
+      ['osc1Fold', 0, 0.05],
     ];
     for (const [name, from, to] of turns) {
       const table = new Table([{ params: { ...SINE, filterType: 'lowpass', gain: 0.8 } }])
@@ -257,6 +258,12 @@ describe('voices', () => {
     const still = steepest(table.render(48000), 24000);
     end(table);
     expect(steepest(table.render(12000))).toBeLessThan(still * 1.6 + 0.001);
+  });
+
+  test.each(['ring1', 'am1'])('%s by an oscillator of the same pitch leaves no offset', (osc2Mod) => {
+    const params: ParamMap = { ...SINE, osc2Type: 'sine', osc2FixedPitch: false, osc2Gain: 0, osc2Mod };
+    const wave = new Table([{ params }]).note(1, 0, 69).render(48000).subarray(24000);
+    expect(Math.abs(wave.reduce((sum, x) => sum + x, 0) / 24000)).toBeLessThan(0.01 * loudest(wave));
   });
 
   test('an oscillator that is given another type under a held note does not click', () => {

@@ -14,7 +14,8 @@ const OFFSET_HZ = 12;
 export function fold(out: Float32Array, from: number, to: number, memory: Float64Array, i: number): void {
   const slope = (7 * (run[RUN.foldTo] - run[RUN.fold])) / (to - from);
   let drive = 1 + 7 * run[RUN.fold];
-  let before = memory[i];
+  // While Fold stood at 0 nobody wrote the memory.
+  let before = run[RUN.fold] === 0 ? out[from] : memory[i];
   let place = before - 4 * Math.floor((before + 1) * 0.25);
   let areaBefore = place <= 1 ? 0.5 * place * place : 2 * place - 0.5 * place * place - 1;
   for (let n = from; n < to; n++) {

@@ -76,6 +76,9 @@ export class Oscillators {
   private readonly folded: Float64Array;
   private readonly foldedRight: Float64Array;
   private readonly offsets: Float64Array;
+  /** Of waves that others have multiplied. */
+  private readonly scaledOffsets: Float64Array;
+  private readonly scaledOffsetsRight: Float64Array;
   private readonly sounds: (Sound | null)[] = [null, null, null, null];
   private readonly tables: (Wavetable | null)[] = [null, null, null, null];
   private readonly regions: readonly PlayedRegion[];
@@ -120,6 +123,8 @@ export class Oscillators {
     this.folded = new Float64Array(2 * count);
     this.foldedRight = new Float64Array(2 * count);
     this.offsets = new Float64Array(2 * count);
+    this.scaledOffsets = new Float64Array(count);
+    this.scaledOffsetsRight = new Float64Array(count);
     this.regions = [newRegion(), newRegion(), newRegion(), newRegion()];
   }
 
@@ -163,6 +168,8 @@ export class Oscillators {
         this.folded[i] = 0;
         this.foldedRight[i] = 0;
         this.offsets[i] = 0;
+        this.scaledOffsets[i] = 0;
+        this.scaledOffsetsRight[i] = 0;
       }
     }
     unison.start(copies, values);
@@ -382,17 +389,26 @@ export class Oscillators {
       this.fades[k] > 0
         ? this.renderFading(values, k, i, comes, from, to)
         : this.renderShaped(values, k, i, i, type, comes, from, to);
-    if ((comes & SCALED) !== 0) {
-      const factors = outputFactors[k];
-      for (let n = from; n < to; n++) wave[n] *= factors[n];
-      if (stereo) for (let n = from; n < to; n++) waveRight[n] *= factors[n];
-    }
+    if ((comes & SCALED) !== 0) this.scale(k, i, stereo, from, to);
     if (does >= 0) {
       run[RUN.depth] = this.depths[k];
       run[RUN.depthTo] = this.isLeaving(values, k) ? 0 : values[at + OSC.ModDepth];
       actOn(target, does, from, to);
     }
     this.enter(values, k, copy, stereo, from, to);
+  }
+
+  /** Two waves of one pitch make an offset when they are multiplied. */
+  private scale(k: number, i: number, stereo: boolean, from: number, to: number): void {
+    const factors = outputFactors[k];
+    const { rate, scaledOffsets, scaledOffsetsRight } = this;
+    if (stereo) {
+      for (let n = from; n < to; n++) waveRight[n] *= factors[n];
+      centre(waveRight, from, to, scaledOffsetsRight, i, rate);
+    }
+    for (let n = from; n < to; n++) wave[n] *= factors[n];
+    centre(wave, from, to, scaledOffsets, i, rate);
+    if (!stereo) scaledOffsetsRight[i] = scaledOffsets[i];
   }
 
   /** The wave it had gives way to the one it has been given. */
