@@ -12,8 +12,6 @@ type Device = { -readonly [Key in keyof PortDevice]: PortDevice[Key] };
 
 const GESTURES = ['pointerup', 'keydown'] as const;
 const SYSTEM_EXCLUSIVE = 0xf0;
-/** Clock, start and stop: the music has to meet them. */
-const REAL_TIME = 0xf8;
 /** The clock that messages are timed by is read as often while there is anybody to send to, in ms. */
 const CLOCK_EVERY = 200;
 
@@ -164,7 +162,8 @@ export class MidiPort {
     if (!data?.length || data[0] === SYSTEM_EXCLUSIVE) return;
     const at = performance.timeOrigin + timeStamp;
     const [status, first = 0, second = 0] = data;
-    const heard = status >= REAL_TIME ? this.stream.frameAt(timeStamp) : undefined;
+    // Clock, position, start and stop: the music has to meet them.
+    const heard = status > SYSTEM_EXCLUSIVE ? this.stream.frameAt(timeStamp) : undefined;
     this.bridge.notice('midiIn', [deviceOf(port), status, first, second, at, heard]);
   }
 

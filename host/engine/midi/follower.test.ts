@@ -4,6 +4,7 @@ import { holdTime, Stage } from '../../../tests/fixtures/stage';
 const START = 0xfa;
 const CONTINUE = 0xfb;
 const STOP = 0xfc;
+const POSITION = 0xf2;
 
 /**
  * A master that knows its place, and behind it a track with another note on each sixteenth. A browser may say nothing of its
@@ -41,6 +42,12 @@ class Led extends Stage {
     this.say('transportStop');
     await this.run(50);
     this.due = this.now;
+  }
+
+  /** The master jumps to a sixteenth. */
+  jump(to: number): void {
+    this.play('Keys', POSITION, to, 0);
+    this.place = to * 6;
   }
 
   /** So many pulses, which count only while the master plays. */
@@ -107,5 +114,27 @@ test.each([
     led.play('Keys', CONTINUE);
   }
   await led.beats(96);
+  expect(led.missed).toBeLessThan(6);
+});
+
+test.each([
+  ['a pattern', false],
+  ['a song', true],
+])('%s joins a master that jumps, at the end of its pass or with the next Continue', async (_what, song) => {
+  const led = new Led(120);
+  await led.prepare(song);
+  await led.beats(48, false);
+  led.play('Keys', START);
+  await led.beats(150);
+  for (const to of [4, 35, 0]) {
+    led.jump(to);
+    await led.beats(200);
+    expect(led.missed).toBeLessThan(6);
+  }
+  led.jump(21);
+  await led.beats(10);
+  led.play('Keys', STOP);
+  led.play('Keys', CONTINUE);
+  await led.beats(70);
   expect(led.missed).toBeLessThan(6);
 });

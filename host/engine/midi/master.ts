@@ -44,7 +44,7 @@ export class Master {
     if (status === 0xfa || status === 0xfb) this.start(status === 0xfa ? 'masterStart' : 'masterContinue', heard);
     else if (status === 0xfc) this.stop(heard);
     // Counted in sixteenths.
-    else if (status === 0xf2) this.road.send('masterPosition', ((second << 7) | first) / 4);
+    else if (status === 0xf2) this.road.send('masterPosition', ((second << 7) | first) / 4, this.next, ...known(heard));
   }
 
   private get playing(): boolean {

@@ -471,7 +471,7 @@ describe('another machine', () => {
     desk.hear(KEYS, [0xfc], [0xf2, 16, 0], [0xfb]);
     expect(desk.said()).toEqual([
       ['masterStop', null],
-      ['masterPosition', 4],
+      ['masterPosition', 4, null],
       ['masterContinue', false],
     ]);
     // The view has one piece of news, that it plays, and sees nothing of the gap.

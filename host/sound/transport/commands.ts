@@ -105,7 +105,8 @@ export const COMMANDS = {
   masterContinue: (to: Transport, song: boolean, heard?: number) => to.master.continue(song, to.master.since(0, heard)),
   /** `next`: the sixteenth of its next pulse since its start, null while its clock is not followed. */
   masterStop: (to: Transport, next: number | null, heard?: number) => to.master.stop(to.master.since(0, heard), next),
-  masterPosition: (to: Transport, beats: number) => to.master.position(beats),
+  masterPosition: (to: Transport, beats: number, next: number | null, heard?: number) =>
+    to.master.position(beats, to.master.since(0, heard), next),
   masterPattern: (to: Transport, pattern: PatternId) => to.master.pick(pattern),
   /** The tempo of the pulse that came so many ms ago, and where the master was by then, in sixteenths since its start. */
   masterClock: (to: Transport, bpm: number, lateMs: number, sixteenths: number, heard?: number) =>

@@ -34,8 +34,8 @@ export class Course {
   /** The pattern, or the row of a running song, that was asked for next. */
   cue: PatternId | null = null;
   queued: RowId | null = null;
-  /** A master's song position that waits for the end of the pass. */
-  located: { readonly beats: number; readonly into: number } | null = null;
+  /** A master's song position that waits for the end of the pass: the place it has named, and where this run was then. */
+  located: { readonly beats: number; readonly at: number } | null = null;
   /** The tempo of a clock that is followed, 0 for none. */
   tempo = 0;
   /** The kits that play or ring, the newest first. */
@@ -61,6 +61,15 @@ export class Course {
   /** Quarter notes played since the start, whatever has led from one to the next. */
   get travelled(): number {
     return this.behind + (this.place ? this.place.played + this.span.from - this.place.from : 0);
+  }
+
+  /** Where a master that has named a place will be at the end of the pass, in quarter notes from the top of the arrangement. */
+  get goal(): number | null {
+    const { located, place, behind } = this;
+    if (!located || !place) return null;
+    const goal = located.beats + behind + place.played + place.end - place.from - located.at;
+    // What was added up must not lie a hair before the row that it means.
+    return Math.round(goal * 1e6) / 1e6;
   }
 
   /** Goes on where the other one stands. */

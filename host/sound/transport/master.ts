@@ -1,7 +1,7 @@
 // Another machine that leads: its tempo, its start and stop, and where it wants the music to go on.
 
 import type { PatternId, Project } from '../../../vocabulary/index';
-import { patternOf, rowStart } from './song';
+import { patternOf, placeAt, rowStart } from './song';
 import type { Transport } from './transport';
 
 /** The share of a delay that is made up for within a sixteenth, and how slow the music gets at most where it is ahead. */
@@ -68,25 +68,29 @@ export class Master {
   stop(late = 0, next: number | null = null): void {
     const { place, course } = this.transport;
     if (!place) return;
-    const kept = this.reached(late, next) - course.behind;
+    const { behind, located } = course;
+    const reached = this.reached(late, next);
     this.transport.stop();
-    this.kept = kept;
+    this.kept = reached - behind;
+    // It has gone on from the place that it had named, and the music had yet to follow.
+    if (located) this.position(located.beats + reached - located.at);
   }
 
-  /** In quarter notes from the top of the arrangement. A running transport goes there at the end of its pass. */
-  position(beats: number): void {
+  /**
+   * In quarter notes from the top of the arrangement. A running transport waits for the end of its pass, and then joins the
+   * master where that has come to by then.
+   */
+  position(beats: number, late = 0, next: number | null = null): void {
     const { transport } = this;
-    const { project, place } = transport;
-    const rows = project?.song ?? [];
-    let at = rows.length - 1;
-    while (at > 0 && rowStart(project!, at).beats > beats) at--;
-    const into = at < 0 ? beats : beats - rowStart(project!, at).beats;
-    if (place) {
-      transport.course.located = { beats, into };
-      if (place.row) transport.course.queued = rows[at]?.id ?? null;
+    const { project, course } = transport;
+    if (!project) return;
+    if (course.place) {
+      course.located = { beats, at: this.reached(late, next) };
+      course.queued = null;
     } else {
-      transport.pointer = rows[at]?.id ?? null;
-      this.kept = into;
+      const row = placeAt(project, beats);
+      transport.pointer = project.song[row]?.id ?? null;
+      this.kept = beats - rowStart(project, row).beats;
     }
     transport.moves++;
   }

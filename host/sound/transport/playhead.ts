@@ -6,7 +6,7 @@ import type { Transport } from './transport';
 
 export function trailOf(transport: Transport): PlayheadTrail {
   const { project, clock, now } = transport;
-  const { place, queued, cue, located } = transport.course;
+  const { place, cue, located } = transport.course;
   const first = project?.song[0]?.id ?? null;
   const pointer = place?.row?.id ?? transport.pointer ?? first;
   const songPlace = place?.row ? place.rowPlace : Math.max(0, placeOfRow(project, pointer));
@@ -25,7 +25,7 @@ export function trailOf(transport: Transport): PlayheadTrail {
     deck: transport.decks.number,
     songRow: place?.row?.id ?? null,
     playing: place && transport.confirmed ? 1 : 0,
-    pending: queued,
+    pending: transport.queued,
     repeat: place?.row ? place.passes : -1,
     posCenti: Math.floor(position.beats * 100 + 1e-6),
     posMs: Math.floor(position.ms + 1e-6),

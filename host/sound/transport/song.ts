@@ -92,6 +92,11 @@ export interface SongPosition {
 const TOP: SongPosition = { beats: 0, ms: 0 };
 const starts = new WeakMap<Project, readonly SongPosition[]>();
 
+/** Place of the row that plays so many quarter notes from the top of the arrangement; -1 without one. */
+export function placeAt(project: Project, beats: number): number {
+  return project.song.findLastIndex((_, place) => place === 0 || rowStart(project, place).beats <= beats);
+}
+
 /** Where a row begins, counted from the top of the arrangement, each row at its own tempo. */
 export function rowStart(project: Project, place: number): SongPosition {
   let known = starts.get(project);

@@ -144,6 +144,16 @@ describe('a song', () => {
     expect(trail(listener)).toMatchObject({ locate: -1, songRow: 'row2', posCenti: 600 });
   });
 
+  test('a master that has named a place is met where it has come to by the end of the pass', () => {
+    const listener = new Listener(song);
+    listener.transport.play(true);
+    listener.run(4 * CELL);
+    listener.transport.master.position(5);
+    expect(trail(listener)).toMatchObject({ locate: 500, pending: 'row2' });
+    listener.run(3 * 4 * CELL + 64);
+    expect(trail(listener)).toMatchObject({ locate: -1, songRow: 'row2', posCenti: 700 });
+  });
+
   test('leaving song mode plays on from the same place without what the row laid over it', () => {
     const listener = new Listener(song);
     listener.transport.play(true);

@@ -30,8 +30,10 @@ import {
   afterRow,
   type Follower,
   patternOf,
+  placeAt,
   placeOfRemoved,
   placeOfRow,
+  rowStart,
   rowTempo,
   viewedPattern,
   withPattern,
@@ -150,6 +152,14 @@ export class Transport {
   /** Quarter notes since the start at a frame, as far as the tempo holds. */
   travelledAt(frame: number): number {
     return this.course.travelled + this.clock.beatAt(frame) - this.course.span.from;
+  }
+
+  /** The row that a running song was asked to go on with. */
+  get queued(): RowId | null {
+    const { project } = this;
+    const { goal, place, queued } = this.course;
+    if (goal === null || !place?.row || !project) return queued;
+    return project.song[placeAt(project, goal)]?.id ?? null;
   }
 
   get viewed(): PatternHead | null {
@@ -540,7 +550,7 @@ export class Transport {
     const { project, place } = this;
     const passes = place!.passes + 1;
     if (!place!.row) return afterPattern(project!, place!.pattern.id, passes, this.course.cue);
-    return afterRow(project!, { row: place!.row.id, place: place!.rowPlace, passes }, this.course.queued);
+    return afterRow(project!, { row: place!.row.id, place: place!.rowPlace, passes }, this.queued);
   }
 
   /** The moment behind which nothing follows: Infinity while the music goes on. */
@@ -562,7 +572,7 @@ export class Transport {
     const place = this.place!;
     const next = this.follower();
     const { course } = this;
-    const { located } = course;
+    const { goal } = course;
     course.located = null;
     // A cue for the pattern that plays is spent without a restart.
     course.cue = null;
@@ -578,10 +588,10 @@ export class Transport {
       if (ended) this.pointer = null;
     }
     this.recorder.settle();
-    if (!located || !this.place) return;
-    const length = this.place.end - this.place.from;
+    if (goal === null || !this.place) return;
+    const { row, rowPlace, from, end } = this.place;
     const { travelled } = course;
-    this.skip(this.place.row ? located.into : located.beats % length, moment);
+    this.skip(row ? goal - rowStart(this.project!, rowPlace).beats : goal % (end - from), moment);
     course.behind += travelled - course.travelled;
   }
 
