@@ -283,6 +283,16 @@ describe('another machine leads', () => {
     }
   });
 
+  test('a position it names is a place of the song, or of the pattern that plays without one', () => {
+    for (const song of [true, false]) {
+      const { transport } = new Listener(project({ song: [{ beats: 3 }, {}] }));
+      transport.master.position(5);
+      transport.master.continue(song);
+      transport.advance(64);
+      expect(transport.beat % 4).toBeCloseTo(song ? 2 : 1, 2);
+    }
+  });
+
   test('its start takes whoever plays by hand back to the top, and leaves keys alone', () => {
     const { transport } = new Listener(project({ patterns: [{}, {}], song: [{}, { pattern: 'pat2' }] }));
     const run = (frames: number) => {

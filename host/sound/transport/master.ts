@@ -12,9 +12,11 @@ const LATEST = 0.25;
 /** More sixteenths off, the clock has paused while the music went on, or the other way round: then the nearest will do. */
 const ASTRAY = 4;
 
+const TOP = { row: 0, pattern: 0 };
+
 export class Master {
-  /** Beats into the row or pattern from which a Continue goes on; less than 0 is so long before it begins. */
-  kept = 0;
+  /** Beats into the row of a song, or into a pattern, from which a Continue goes on; below 0 it has yet to begin. */
+  private kept = TOP;
   /** Sixteenths from the master's place to that of the run; null for one that it has not started and not yet met. */
   apart: number | null = null;
   /** Picked while the document's current pattern was `seen`: the view may not have followed yet. */
@@ -46,7 +48,14 @@ export class Master {
   }
 
   continue(song: boolean, late = 0): void {
-    this.transport.play(song, { into: this.kept, late: this.held(late) });
+    const { row, pattern } = this.kept;
+    const isRow = song && this.transport.project?.song.length;
+    this.transport.play(song, { into: isRow ? row : pattern, late: this.held(late) });
+  }
+
+  /** Whoever has moved the music since is not taken back. */
+  forget(): void {
+    this.kept = TOP;
   }
 
   private held(late: number): number {
@@ -71,7 +80,7 @@ export class Master {
     const { behind, located } = course;
     const reached = this.reached(late, next);
     this.transport.stop();
-    this.kept = reached - behind;
+    this.kept = { row: reached - behind, pattern: reached - behind };
     // It has gone on from the place that it had named, and the music had yet to follow.
     if (located) this.position(located.beats + reached - located.at);
   }
@@ -90,7 +99,7 @@ export class Master {
     } else {
       const row = placeAt(project, beats);
       transport.pointer = project.song[row]?.id ?? null;
-      this.kept = beats - rowStart(project, row).beats;
+      this.kept = { row: beats - rowStart(project, row).beats, pattern: beats };
     }
     transport.moves++;
   }

@@ -334,7 +334,7 @@ export class Transport {
       ? patternOf(project, row.pattern)
       : (led?.pattern ?? this.master.patternIn(project) ?? this.viewed);
     if (!pattern) return;
-    this.master.kept = 0;
+    this.master.forget();
     this.master.apart = led && led.into * 4;
     this.moves++;
     this.course.queued = null;
@@ -377,7 +377,7 @@ export class Transport {
   }
 
   stop(): void {
-    this.master.kept = 0;
+    this.master.forget();
     if (this.place) this.halt(this.now);
   }
 
@@ -434,7 +434,7 @@ export class Transport {
       // Whichever came last: a master's position would go on somewhere inside this row.
       this.course.located = null;
     } else this.pointer = row;
-    this.master.kept = 0;
+    this.master.forget();
     this.moves++;
   }
 
