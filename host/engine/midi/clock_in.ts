@@ -19,6 +19,9 @@ export class ClockIn {
   /** The newest pulse has shown that the master goes at another tempo. */
   turned = false;
   private readonly times: number[] = [];
+  private newest = 0;
+  /** Its device has been away since the newest pulse. */
+  private unheard = false;
   /** By how much of a pulse the newest one came behind its line. */
   private late = 0;
   /** By how much the length of a pulse differs from that of the one before, in ms. */
@@ -46,10 +49,23 @@ export class ClockIn {
     return (this.pulses - 1) % SIXTEENTH === 0;
   }
 
+  /** The master starts, and counts anew. */
+  begin(): void {
+    this.pulses = 0;
+    this.unheard = false;
+  }
+
+  /** Its device is away, where it goes on. */
+  lose(): void {
+    this.unheard = true;
+  }
+
   /** A pulse at a moment in ms. */
   pulse(at: number): void {
     const { times } = this;
     this.expire(at);
+    if (this.unheard) this.makeUp(at);
+    this.newest = at;
     this.pulses++;
     times.push(at);
     const recent = this.astray();
@@ -61,6 +77,14 @@ export class ClockIn {
     const { end, slope } = lineThrough(times);
     this.late = (at - end) / slope;
     this.bpm = Math.min(FASTEST, Math.max(SLOWEST, 60_000 / (slope * PULSES)));
+  }
+
+  /** Counts those that nobody has heard, by the tempo before. */
+  private makeUp(at: number): void {
+    this.unheard = false;
+    this.times.length = 0;
+    const pulses = ((at - this.newest) * this.bpm * PULSES) / 60_000;
+    this.pulses += Math.max(0, Math.round(pulses) - 1);
   }
 
   /** One that comes far too late counts as no more than a bad one. */

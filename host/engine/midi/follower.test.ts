@@ -138,3 +138,18 @@ test.each([
   await led.beats(70);
   expect(led.missed).toBeLessThan(6);
 });
+
+test('the music stays with a master whose device was away for a moment', async () => {
+  const led = new Led(120);
+  await led.prepare(false);
+  await led.beats(48, false);
+  led.play('Keys', START);
+  await led.beats(150);
+  for (const pulses of [2, 9, 20, 70]) {
+    led.plug('Keys', false);
+    await led.beats(pulses);
+    led.plug('Keys', true);
+    await led.beats(150);
+    expect(led.missed).toBeLessThan(6);
+  }
+});

@@ -1,13 +1,11 @@
 /** Another machine that leads: its clock, its start and stop, and the patterns it picks. */
-import type { PatternId, Project } from '../../../vocabulary';
+import { boundMidiDevice, type PatternId } from '../../../vocabulary';
 import type { Road } from '../../sound/transport/road';
-import type { Rig } from '../store/views';
 import { ClockIn } from './clock_in';
 import type { Outcomes } from './outcomes';
+import type { Desk } from './wiring';
 
-interface Moment {
-  readonly project: Project;
-  readonly rig: Rig;
+interface Moment extends Desk {
   readonly playing: PatternId | null;
   /** The newest command that this knows of. */
   readonly fence: number;
@@ -99,7 +97,7 @@ export class Master {
     const { road } = this;
     // Whoever plays by hand is taken back to the top with all others, but goes on already.
     if (this.playing && how === 'masterContinue') return;
-    this.clock.pulses = 0;
+    this.clock.begin();
     this.outcomes.add('transportState', { playing: 1 });
     road.awaited = true;
     if (this.moment().rig.midiReceiveClock) this.waiting = how;
@@ -119,8 +117,11 @@ export class Master {
 
   /** The rig is another one: a clock that is followed no more lets the project's tempi return. */
   settle(): void {
-    const { midiClockInId, midiReceiveClock } = this.moment().rig;
-    if (midiClockInId && midiReceiveClock) return;
+    const { rig, devices } = this.moment();
+    if (rig.midiClockInId && rig.midiReceiveClock) {
+      if (!boundMidiDevice(devices, rig.midiClockInId, false)) this.clock.lose();
+      return;
+    }
     // Its first pulse will never be heard.
     this.waiting = null;
     if (this.clock.bpm === 0) return;
