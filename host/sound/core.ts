@@ -292,7 +292,15 @@ export class SoundCore {
         return;
       }
       case EVENT.position:
-        this.deckOf(a)?.position(at, b, c, d !== 0, args[first + 4] !== 0, attachments[event] as PatternLanes | null);
+        this.deckOf(a)?.position(
+          at,
+          b,
+          c,
+          d !== 0,
+          args[first + 4] !== 0,
+          args[first + 5],
+          attachments[event] as PatternLanes | null,
+        );
         return;
       case EVENT.turn:
         this.deckOf(a)?.expect(at, b, c, attachments[event] as PatternLanes | null);

@@ -70,7 +70,7 @@ export class Deck {
     frame: number,
     seed: number,
   ) {
-    this.pulse = { frame, beat: 0, playing: false, beatsPerFrame: 2 / stage.rate, rate: stage.rate, seed };
+    this.pulse = { frame, beat: 0, lead: 0, playing: false, beatsPerFrame: 2 / stage.rate, rate: stage.rate, seed };
     this.chain = stage.chains.pop() ?? new KitChain(stage.rate);
     this.chain.setTempo(this.tempo);
     this.fx = program.fx.slice();
@@ -301,6 +301,7 @@ export class Deck {
     tempo: number,
     playing: boolean,
     leaps: boolean,
+    lead: number,
     lanes: PatternLanes | null,
   ): void {
     const { pulse } = this;
@@ -313,6 +314,7 @@ export class Deck {
     pulse.playing = playing;
     pulse.beatsPerFrame = tempo / 60 / pulse.rate;
     pulse.beat = beat - at * pulse.beatsPerFrame;
+    pulse.lead = lead;
     if (tempo !== this.tempo) this.chain.setTempo(tempo);
     this.tempo = tempo;
   }

@@ -37,7 +37,7 @@ export const EVENT = {
   bend: 12,
   /**
    * kit, beats since the pattern was entered, tempo, 1 while the transport plays this kit and 0 when it does not, 1 when
-   * the music has jumped there.
+   * the music has jumped there, beats of the whole music before those of the pattern.
    * Post it when a pattern is entered, at every boundary, tempo change and Stop; in between the core counts on by
    * itself. The attachment is the playing pattern's branch of lanes (`project.lanes[pattern]`).
    */

@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest';
 import { CTRL_PARAM_BASES, type Project } from '../../vocabulary/index';
-import { env } from './fixture';
+import { env, lfo } from './fixture';
 import { Player, RENDER_QUALITY, RENDER_SEED } from './player';
 import { makeSound } from './samples';
 import { cells, note, project, step } from './transport/fixture';
@@ -81,6 +81,19 @@ describe('renders', () => {
     expect(player.armPattern('pat9', null)).toBe(0);
     expect(player.armPattern('pat1', 'pad3')).toBe(0);
   });
+});
+
+test('a slow LFO in step with the music runs on through rows and patterns', () => {
+  const kits = { kit1: { pad1: { padType: 'poly', osc1Type: 'saw', voiceSustain: 1, voiceRelease: 0.01 } } };
+  const bar = { tracks: { pad1: { cells: cells(16, { 0: step([note(45, { length: 15 })]) }) } } };
+  const swept = (rows: NonNullable<Parameters<typeof project>[0]>['song']) => {
+    const document = project({ kits, patterns: [bar, bar], song: rows });
+    const lfos = [lfo(1, 'filterFreq', { type: 'continuous', syncToClock: true, syncDiv: '4', depth: 0.5 })];
+    const { kit1 } = document.kits;
+    return render({ ...document, kits: { kit1: { ...kit1, pads: { pad1: { ...kit1.pads.pad1, lfos } } } } }, 4096);
+  };
+  const whole = Buffer.from(swept([{ repeats: 4 }]).buffer);
+  expect(whole.equals(Buffer.from(swept([{}, { pattern: 'pat2' }, { repeats: 2 }]).buffer))).toBe(true);
 });
 
 const hot = { padType: 'poly', osc1Type: 'square', osc1FixedPitch: false, voiceSustain: 1, gain: 1 };

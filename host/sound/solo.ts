@@ -82,7 +82,7 @@ export function renderSolo(
     keys: new Set(),
   };
   const beatsPerFrame = tempo / 60 / rate;
-  const pulse = { frame: 0, beat: 0, playing: false, beatsPerFrame, rate, seed: SEED };
+  const pulse = { frame: 0, beat: 0, lead: 0, playing: false, beatsPerFrame, rate, seed: SEED };
   const dry = new Bus();
   const track = new Track(program, stage, pulse, { dry, reverb: new Bus(), delay: new Bus() });
   const notes = new HeldNotes();

@@ -16,6 +16,8 @@ export interface Pulse {
   frame: number;
   /** Beats since the pattern was entered, and whether they run. */
   beat: number;
+  /** Beats of the song, or of all patterns since Play, that lie before these. */
+  lead: number;
   playing: boolean;
   beatsPerFrame: number;
   rate: number;
@@ -208,7 +210,7 @@ export class Modulators {
     const beats = CYCLE_BEATS[Math.floor(fields[at + FIELD.syncDiv] + 0.5)];
     const speed = synced ? pulse.beatsPerFrame / beats : fields[at + FIELD.speed] / pulse.rate;
     if (synced && mode === LFO_TYPE_IDS.continuous && pulse.playing) {
-      places[i] = pulse.beat / beats;
+      places[i] = (pulse.beat + pulse.lead) / beats;
       anchors[i] = pulse.frame;
     } else if (speed !== speeds[i] && speeds[i] !== 0) {
       // A new speed counts from here; the first one from the core's beginning or the note's.

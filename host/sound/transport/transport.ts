@@ -265,10 +265,13 @@ export class Transport {
     const place = this.place;
     this.turn = null;
     if (!place || this.course.starting) return;
-    const beat = Math.max(place.from, this.clock.beatAt(frame));
+    const { project, course, clock } = this;
+    const beat = Math.max(place.from, clock.beatAt(frame));
+    const before = project && place.row ? rowStart(project, place.rowPlace).beats : course.behind;
+    const lead = before + place.played - place.from;
     const kit = idToWire(place.pattern.kitId);
-    const lanes = this.project?.lanes[place.pattern.id] ?? null;
-    this.sink.post(frame, EVENT.position, kit, beat, this.clock.bpm, 1, this.course.span.leap ? 1 : 0, 0, lanes);
+    const lanes = project?.lanes[place.pattern.id] ?? null;
+    this.sink.post(frame, EVENT.position, kit, beat, clock.bpm, 1, course.span.leap ? 1 : 0, lead, lanes);
   }
 
   /** Arpeggiators that no pattern plays keep the tempo of the music, or while it rests that of the pattern on screen. */
