@@ -13,8 +13,8 @@ export interface Raised {
   readonly rest: readonly (readonly number[])[];
 }
 
-/** Sustain, sostenuto and soft: a foot is on them or not. */
-const PEDALS: readonly number[] = [64, 66, 67];
+/** Sustain, glide, sostenuto and soft: a foot is on them or not. */
+const PEDALS: readonly number[] = [64, 65, 66, 67];
 
 /** Null for all that stays as it is set. */
 export function raisedBy([status, first, second]: readonly number[]): Raised | null {
@@ -39,7 +39,7 @@ export function raisedBy([status, first, second]: readonly number[]): Raised | n
 }
 
 /** The wheel, expression and pedals: shares of their scale at which instruments put them when they reset. */
-const RESETS: Readonly<Record<number, number>> = { 1: 0, 11: 1, 64: 0, 66: 0, 67: 0 };
+const RESETS: Readonly<Record<number, number>> = { 1: 0, 11: 1, 64: 0, 65: 0, 66: 0, 67: 0 };
 
 /** Where a controller rests that no knob holds: in the middle, unless instruments know better. */
 export function ctrlAtRest({ name, wireMax }: CtrlKindRow, address: number): number {

@@ -416,6 +416,25 @@ describe('instruments', () => {
     expect((await desk.departures()).map(([, , frame, late]) => [frame, late])).toEqual([[960, 150]]);
   });
 
+  it('glide only into notes that do, whichever track plays them, and no more after the last', async () => {
+    const { kitId } = desk.store.project.patterns[0];
+    desk.edit('addTrack', { kitId, name: '', kind: 'midi', voiceType: 'poly', defaultNote: 'c4' });
+    const other = desk.store.project.kits[kitId].order.at(-1);
+    desk.edit('setPadMidiChannel', { pad: other, channel: 5 });
+    await desk.sent();
+    const glides = async () => (await desk.sent()).filter(([, first]) => first === 65).map(([, , value]) => value);
+    const [begin, end] = [note('noteOn', 0), note('noteOff', 9)];
+    const glide = { ...begin, glide: true } as MidiOut;
+    desk.play([{ kind: 'start', frame: 0 }, glide, end, glide, end]);
+    expect(await glides()).toEqual([127]);
+    desk.play([{ ...begin, track: other } as MidiOut, end, glide]);
+    expect(await glides()).toEqual([0, 127]);
+    desk.play([{ kind: 'stop', frame: 0 }]);
+    expect(await glides()).toEqual([]);
+    desk.play([end]);
+    expect(await glides()).toEqual([0]);
+  });
+
   it('follow the clock that they are sent, but for the one that leads', async () => {
     for (const stableId of ['midi:Keys', 'midi:Synth']) {
       desk.midi.rig.patch({ midiSyncDevice: { stableId, sendClock: true, sendTransport: false, delayMs: 5 } });

@@ -109,6 +109,11 @@ class Evening extends Stage {
       ]);
       if (note) this.edit('setStepNoteField', { slot, pad, step, note, field, value });
     },
+    glide: () => {
+      const { id: slot, kitId } = this.pattern();
+      const pad = this.dice.one(this.store.project.kits[kitId].order);
+      if (pad) this.edit('setStepPortamento', { slot, pad, step: this.some(0, 15), portamento: this.maybe() });
+    },
     tempo: () => this.edit('setSlotBpm', { slot: this.pattern().id, bpm: this.some(40, 300) }),
     transpose: () => this.edit('setSlotTranspose', { slot: this.pattern().id, transpose: this.some(-12, 12) }),
     beats: () => this.edit('setSlotPatternBeats', { slot: this.pattern().id, beats: this.dice.one([0.25, 1, 3.5, 4]) }),
@@ -187,7 +192,7 @@ class Evening extends Stage {
     'leave the song': () => this.say('transportLeaveSongMode'),
 
     press: () => this.press(),
-    slide: () => this.press(),
+    slide: () => this.press(true),
     lift: () => this.lift(this.dice.one([...this.fingers.keys()])),
     hold: () => this.say('setKbHold', this.maybe()),
     listen: () => this.say('auditionVoice', this.track(), -1),
@@ -273,7 +278,7 @@ class Evening extends Stage {
     this.believe(false);
   }
 
-  private press(): void {
+  private press(glide = false): void {
     const track = this.track();
     const finger = this.some(1, 5);
     this.lift(finger);
@@ -281,7 +286,7 @@ class Evening extends Stage {
     const note = this.some(48, 140);
     this.fingers.set(finger, { track, note });
     const { currentSongPattern: shown } = this.store.project.cursor;
-    this.say('trigger', -1, track, 0, -1, 0.8, note, false, -1, shown, -1);
+    this.say('trigger', -1, track, 0, -1, 0.8, note, glide, -1, shown, -1);
   }
 
   private lift(finger: number): void {

@@ -37,8 +37,8 @@ interface Route {
 
 interface Held extends Route {
   readonly track: TrackId;
-  /** The note's handle, or who moves it. */
-  readonly by: number | 'hand' | 'music';
+  /** The note's handle, or who moves it; `glide` for notes that glide, and all behind them that do. */
+  readonly by: number | 'hand' | 'music' | 'glide';
   readonly raised: Raised;
 }
 
@@ -47,7 +47,8 @@ const keyOf = ({ device }: Route, { what }: Raised): string => `${device} ${what
 export class Sender {
   /** By device and what is held there. */
   private readonly held = new Map<string, Held>();
-  private readonly gliding = new Set<TrackId>();
+  /** Between a start and its stop. */
+  private runs = false;
   private leaving: Departure[] = [];
 
   constructor(
@@ -99,16 +100,13 @@ export class Sender {
       case 'noteOn': {
         const route = this.routeOf(this.padOf(event.track));
         if (!route) return;
-        if (event.glide !== this.gliding.has(event.track)) {
-          if (event.glide) this.gliding.add(event.track);
-          else this.gliding.delete(event.track);
-          this.to(route, [controller(route.channel, GLIDE, event.glide ? 127 : 0)], event.frame);
-        }
+        this.glide(event, route);
         this.raise(event.track, event.handle, route, [noteOn(route.channel, event.note, event.velocity)], event.frame);
         return;
       }
       case 'noteOff':
         this.letGo(({ by }) => by === event.handle, event.frame);
+        this.endGlides(event.frame);
         return;
       case 'control':
         this.move(event);
@@ -120,8 +118,26 @@ export class Sender {
         this.panic();
         return;
       default:
+        if (event.kind !== 'clock') this.runs = event.kind === 'start';
+        this.endGlides(event.frame);
         this.sync(event.kind, event.frame);
     }
+  }
+
+  /** An instrument glides into the notes of all tracks that play it, until one comes that does not. */
+  private glide({ track, glide, frame }: MidiOut & { readonly kind: 'noteOn' }, route: Route): void {
+    const message = controller(route.channel, GLIDE, glide ? 127 : 0);
+    const held = this.held.get(keyOf(route, raisedBy(message)!));
+    if (glide !== (held?.by === 'glide')) this.raise(track, 'glide', route, [message], frame);
+  }
+
+  /** Without music the last note of an instrument is the last to glide. */
+  private endGlides(frame: number): void {
+    if (this.runs) return;
+    const notes = [...this.held.values()].filter(({ by }) => typeof by === 'number');
+    const sounds = (one: Route) =>
+      notes.some(({ device, channel }) => device === one.device && channel === one.channel);
+    this.letGo((held) => held.by === 'glide' && !sounds(held), frame);
   }
 
   /** Sends what will have to be let go. A key that is down already comes up first. */
