@@ -189,7 +189,7 @@ export const UNSAVED = {
 export interface LiveFileNews {
   /** Its newest state has taken the place of what stood here. */
   readonly taken: boolean;
-  /** What stood here had changes of its own, which are among the copies now. */
+  /** What had to make way is among the copies now: what stood here, or what the other tab had kept. */
   readonly copied: boolean;
 }
 

@@ -5,7 +5,7 @@ import type { LiveFileNews, RecoveryPin } from '../../vocabulary';
 import { installMixin, type PelmatraApp } from '../shell/app';
 import { pinWhen } from '../shell/wording';
 import { createEl, textEl } from '../ui';
-import { pinOrigin, pinsExplained, recoveredText } from './report_texts';
+import { copiedText, pinOrigin, pinsExplained, recoveredText } from './report_texts';
 
 export class AppRecovery {
   async _reportRecovered(this: PelmatraApp, changes: number): Promise<void> {
@@ -43,11 +43,8 @@ export class AppRecovery {
     if (this._saveError) this._bgSave();
     if (!copied) return;
     this._askForPins();
-    this._reportAfterPaint(
-      'The project has changed in another tab',
-      'This tab now shows it as it was left there, and goes on from that.\n\n' +
-        'What you had changed here could not be kept with it. It is kept as a copy: look for “Recovery” in Settings.',
-    );
+    const { title, message } = copiedText(taken);
+    this._reportAfterPaint(title, message);
   }
 
   /** Known before Settings opens, which would jump if its first section came late. */

@@ -111,6 +111,25 @@ export function recoveredText(
   };
 }
 
+/** Of two tabs’ projects one goes on, and the other is among the copies: this tab’s where `taken`. */
+export function copiedText(taken: boolean): { readonly title: string; readonly message: string } {
+  return taken
+    ? {
+        title: 'The project has changed in another tab',
+        message: paragraphs(
+          'This tab now shows it as it was left there, and goes on from that.',
+          'What you had changed here could not be kept with it. It is kept as a copy: look for “Recovery” in Settings.',
+        ),
+      }
+    : {
+        title: 'The other tab’s project is kept as a copy',
+        message: paragraphs(
+          'This tab had begun another project, and that is the one that is kept from now on.',
+          'What the other tab held is not lost: look for “Recovery” in Settings.',
+        ),
+      };
+}
+
 const PINS: { readonly [K in CopyKind]: { readonly origin: string; readonly text: string } } = {
   recovery: {
     origin: 'Before recovery',
@@ -121,8 +140,8 @@ const PINS: { readonly [K in CopyKind]: { readonly origin: string; readonly text
   tab: {
     origin: 'From another tab',
     text:
-      'The project was open in two tabs, and went on in one of them. What you changed in the other is kept here as a ' +
-      'project of its own.',
+      'The project was open in two tabs, and went on in one of them. What the other held is kept here as a project of ' +
+      'its own.',
   },
   restless: {
     origin: 'Put aside',

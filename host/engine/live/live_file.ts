@@ -105,7 +105,7 @@ export class LiveFile {
   private begun = 0;
   /** What did not load: kept aside before it is written over. */
   private unread: KeptProject[] = [];
-  /** The newest row of the log with which a whole project came in the place of another. */
+  /** The row with which a whole project came in the place of another: Infinity while the file has heard nothing of it. */
   private replaced = 0;
   /** How often the file has come to this tab, or its newest state. */
   private reign = 0;
@@ -205,6 +205,7 @@ export class LiveFile {
     this.installing = true;
     this.store.install(loaded, { kind: 'load' }, save.marked && !changed ? undefined : null);
     this.installing = false;
+    this.replaced = 0;
     this.begun = save.row;
     const last = this.log?.last ?? 0;
     this.log?.holds(last, this.store.project);
@@ -350,6 +351,7 @@ export class LiveFile {
     this.newest = save;
     this.intact = true;
     this.number = save.number;
+    if (this.owns && this.replaced === Infinity) this.replaced = row;
     const isFirst = !log.kept.project;
     log.holds(row, project);
     if (isFirst) this.logRest(log);
@@ -384,12 +386,25 @@ export class LiveFile {
     if (!log || !pen || this.owns || !store.installed || !owner.isOwner) return;
     await pen.take();
     const taken = await this.catchUp(log);
+    const copied = !taken && (await this.keepOusted(log.kept.project));
     if (!taken) this.reign++;
     this.owns = owner.isOwner;
     if (!this.owns) return;
     owner.spare = true;
     this.logRest(log);
-    if (!taken) this.onNews({ taken, copied: false });
+    if (!taken) this.onNews({ taken, copied });
+  }
+
+  /**
+   * Another project has come here while the file was another tab's: what that one kept becomes a copy, unless a file of
+   * the user's holds it.
+   */
+  private async keepOusted(known: Project | null): Promise<boolean> {
+    const { log, newest, store } = this;
+    if (!known || this.replaced < Infinity || !this.hasStrayed(known)) return false;
+    if (newest?.marked && !log?.changed) return false;
+    await this.copies.keep({ text: documentText(known, store.counters), at: newest?.at ?? Date.now() }, 'tab');
+    return true;
   }
 
   /** What has changed here while nothing could be logged. */
@@ -397,13 +412,18 @@ export class LiveFile {
     const { project } = log.kept;
     const { settled, counters } = this.store;
     if (!project) this.saveIn(0);
-    else if (settled !== project) log.add(changedBranches(project, settled, counters), settled);
+    if (!project || settled === project) return;
+    log.add(changedBranches(project, settled, counters), settled);
+    if (this.replaced < Infinity) return;
+    this.replaced = log.last;
+    this.saveIn(0);
   }
 
   /** Goes on from the file's newest state where that has moved since we knew it; our own changes become a copy. */
   private async catchUp(log: Log): Promise<boolean> {
     const { store, number } = this;
-    const { project } = log.kept;
+    const { project, row } = log.kept;
+    this.replaced = this.replaced > row ? Infinity : 0;
     log.forget();
     const found = await this.find();
     if (!('document' in found)) {
@@ -487,6 +507,7 @@ export class LiveFile {
   private follow({ savedBefore, savedAfter, origin }: Change): void {
     if (this.installing || savedBefore === savedAfter || !this.log) return;
     if (!this.owns) {
+      if (origin.kind === 'load') this.replaced = Infinity;
       if (this.owner.isOwner) this.saveIn(0);
       return;
     }

@@ -29,6 +29,9 @@ class OpenTab {
   news: string[] = [];
   /** What stood here each time that something else took its place. */
   readonly replaced: string[][] = [];
+  /** What the user has thrown away for another project: where another tab has the file, only what that one lacks. */
+  readonly thrown: string[] = [];
+  private beginning = false;
 
   constructor() {
     const { page, engine } = this.tab;
@@ -41,7 +44,10 @@ class OpenTab {
     this.live.onOwner = (name) => browser.send(page, () => speakFor(name));
     this.live.onNews = ({ taken, copied }) => this.news.push(copied ? 'copied' : taken ? 'taken' : 'ours');
     this.store.onChange(({ savedBefore, origin }) => {
-      if (origin.kind === 'load') this.replaced.push(wordsOf(savedBefore.info?.description ?? ''));
+      if (origin.kind !== 'load') return;
+      const words = wordsOf(savedBefore.info?.description ?? '');
+      if (!this.beginning) this.replaced.push(words);
+      else this.thrown.push(...words.filter((word) => this.live.owns || !notesStored('saves', 'log').has(word)));
     });
     this.ask(async () => {
       const found = (await this.live.load()) as { source?: string };
@@ -62,6 +68,15 @@ class OpenTab {
       if (!this.store.installed) return;
       const description = [...this.notes, note].join(' ');
       this.store.applyEdit(JSON.stringify({ op: 'setProjectDescription', description }));
+    });
+  }
+
+  /** Another project comes here, which no file of the user’s holds. */
+  begin(note: string): void {
+    this.ask(() => {
+      this.beginning = this.store.installed;
+      if (this.beginning) this.store.loadProject(JSON.stringify({ description: note }), true);
+      this.beginning = false;
     });
   }
 
@@ -93,6 +108,14 @@ class OpenTab {
     this.ask(() => this.live.pageShown());
   }
 }
+
+/** The model's notes in these stores, wherever they stand there. */
+const notesStored = (...stores: string[]): Set<string> =>
+  new Set(
+    browser.records.flatMap((record) =>
+      stores.includes(record[0]) ? (JSON.stringify(browser.look(record)).match(/\bn\d+\b/g) ?? []) : [],
+    ),
+  );
 
 async function opened(): Promise<OpenTab> {
   const tab = new OpenTab();
@@ -150,6 +173,26 @@ test.each(['outlives the other', 'is closed'])('a tab that %s has its copy, thou
   await edited(first, 'b');
   await (end === 'is closed' ? second : first).end('closed');
   expect(await copies(await opened())).toEqual([['a', 'stray']]);
+});
+
+test.each(['New', 'Revert to this'])('what a tab has kept outlives %s in another as a copy', async (way) => {
+  browser = new FakeBrowser();
+  const first = await opened();
+  await edited(first, 'evening');
+  const second = await opened();
+  second.ask(async () => {
+    if (way === 'New') return void second.store.loadProject('null');
+    await second.live.copies.keep({ text: '{"description":"old"}', at: 1 }, 'restless', 'old');
+    await second.live.importCopy('old');
+  });
+  await browser.pass(3000);
+  await first.end('closed');
+  await browser.pass(1000);
+  expect(second.news).toContain('copied');
+  for (const note of ['x', 'y']) await edited(second, note);
+  const begun = way === 'New' ? [] : ['old'];
+  expect(second.kept).toEqual([...begun, 'x', 'y']);
+  expect(await copies(second)).toContainEqual(['evening']);
 });
 
 test('a tab that outlives the other goes on from what that one left', async () => {
@@ -329,6 +372,7 @@ async function played(seed: number): Promise<string[]> {
     sleep: (one) => leave(one, 'asleep'),
     close: (one) => leave(one, 'closed'),
     crash: (one) => one.end('crashed'),
+    begin: (one) => one.begin(`n${++notes}`),
     reload: async (one) => {
       await leave(one, 'closed');
       await passing(random() * 1000);
@@ -363,11 +407,14 @@ async function played(seed: number): Promise<string[]> {
   const wrong = last.kept.includes('last') ? [] : ['the last tab keeps nothing'];
   await last.end('closed');
   const final = await opened();
-  const aside = new Set((await copies(final)).flat());
-  const held = new Set(final.notes);
-  for (const note of kept) if (!held.has(note)) wrong.push(`${note} was kept`);
+  const aside = notesStored('copies');
+  const held = new Set([...final.notes, ...aside, ...all.flatMap(({ thrown }) => thrown)]);
+  if (!final.notes.includes('last')) wrong.push('the last tab’s project is not there');
+  // A copy will do only where another project was begun.
+  const there = said.some((move) => move.startsWith('begin')) ? held : new Set(final.notes);
+  for (const note of kept) if (!there.has(note)) wrong.push(`${note} was kept`);
   for (const note of [...left, ...all.flatMap(({ replaced }) => replaced.flat())]) {
-    if (!held.has(note) && !aside.has(note)) wrong.push(`${note} is nowhere`);
+    if (!held.has(note)) wrong.push(`${note} is nowhere`);
   }
   return wrong.length ? [`order ${seed}: ${said.join(', ')}`, ...new Set(wrong)] : [];
 }
