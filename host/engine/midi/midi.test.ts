@@ -394,6 +394,31 @@ describe('instruments', () => {
     expect(await desk.sent()).toEqual(quiet);
   });
 
+  it('have their knobs back after an undo and a redo, and all of them with a program', async () => {
+    const { store, outside: pad } = desk;
+    const knob = (ccNum: number, value: number) =>
+      desk.edit('upsertPadCcControl', { pad, kind: 'cc', ccNum, value, create: true });
+    const program = (value: number) => desk.edit('setPadMidiProgram', { pad, value });
+    program(7);
+    knob(74, 40);
+    knob(71, 9);
+    for (const change of [() => program(8), () => knob(74, 100)]) {
+      store.checkpoint();
+      change();
+    }
+    await desk.sent();
+    const turns: ['undo' | 'redo', string[]][] = [
+      ['undo', ['180,74,40']],
+      ['undo', ['196,7', '180,74,40', '180,71,9']],
+      ['redo', ['196,8', '180,74,40', '180,71,9']],
+      ['redo', ['180,74,100']],
+    ];
+    for (const [way, told] of turns) {
+      store[way]();
+      expect((await desk.sent()).map(String)).toEqual(told);
+    }
+  });
+
   it('have their program some time before the first note, and their controllers moved when their notes come', async () => {
     desk.edit('setPadMidiProgram', { pad: desk.outside, value: 9 });
     desk.edit('setPadMidiDelay', { pad: desk.outside, delay: -300 });

@@ -45,8 +45,9 @@ export class Midi {
     road.onMidi = (events) => this.sender.play(events);
     road.onBreak = () => this.sender.release();
     rig.onMoved = () => this.settle();
-    store.onChange(({ before, after }) => {
+    store.onChange(({ before, after, origin }) => {
       if (before.kits !== after.kits || before.perTrackMidi !== after.perTrackMidi) this.settle();
+      if (origin.kind === 'history') this.sender.restore(before);
     });
     door.on('midiIn', (arrival) => this.hear(arrival));
   }

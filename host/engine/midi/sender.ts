@@ -7,6 +7,7 @@ import {
   type CtrlKind,
   type KitId,
   type Pad,
+  type Project,
   type Raised,
   raisedBy,
   type TrackId,
@@ -230,6 +231,21 @@ export class Sender {
       const pad = this.padOf(of.track);
       const route = this.routeOf(pad);
       if (pad && route) this.sendPatch(pad, route);
+    }
+    this.flush();
+  }
+
+  /** After an undo or a redo: what a hand sets, the view sends itself. */
+  restore(before: Project): void {
+    for (const pad of allPads(this.desk().project)) {
+      const old = findPad(before, pad.id);
+      const route = old && old !== pad ? this.routeOf(pad) : null;
+      if (!old || !route) continue;
+      const [was, is] = [old, pad].map((one) => patchMessages(route.channel, midiOf(one), one.ccControls ?? []));
+      const changed = is.filter((messages) => !was.some((one) => `${one}` === `${messages}`));
+      // A program brings its own knobs.
+      const all = changed.some((messages) => messages.some(([status]) => status >> 4 === 0xc));
+      for (const messages of all ? is : changed) this.to(route, messages);
     }
     this.flush();
   }
