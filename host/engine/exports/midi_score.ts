@@ -6,7 +6,7 @@ import type { MidiOut } from '../../sound/transport/notes';
 import { patternOf, viewedPattern } from '../../sound/transport/song';
 import { trackPlay } from '../../sound/transport/track';
 import type { Pass } from '../../sound/transport/transport';
-import { movedControl, noteOff, noteOn, PATCH_AHEAD, patchMessages } from '../midi/messages';
+import { controller, GLIDE, movedControl, noteOff, noteOn, PATCH_AHEAD, patchMessages } from '../midi/messages';
 import { drumKey, hasPitches } from './drum_keys';
 import { type MidiTrack, meter, midiFile, TICKS, type Timed, tempo } from './midi_file';
 import type { Arming, Piece } from './take';
@@ -124,6 +124,25 @@ function lastWords(heard: readonly Heard[], played: Played, tickOf: (frame: numb
   return new Set(words.values());
 }
 
+/** By track, where its instrument begins to glide and where it no longer does: all tracks of a channel have one switch. */
+function glidesOf(heard: readonly Heard[], end: number, tickOf: (frame: number) => number) {
+  const glides = new Map<TrackId, Timed[]>(heard.map(({ pad }) => [pad.id, []]));
+  const gliding = new Map<number, TrackId>();
+  const turn = (track: TrackId, tick: number, channel: number, on: boolean) => {
+    glides.get(track)?.push([tick, controller(channel, GLIDE, on ? 127 : 0)]);
+    if (on) gliding.set(channel, track);
+    else gliding.delete(channel);
+  };
+  const notes = heard.flatMap(({ wired, events }) =>
+    events.flatMap((event) => (event.kind === 'noteOn' && wired !== null ? [{ ...event, wired }] : [])),
+  );
+  for (const { track, frame, glide, wired } of notes.sort((a, b) => a.frame - b.frame)) {
+    if (glide !== gliding.has(wired)) turn(track, tickOf(frame), wired, glide);
+  }
+  for (const [channel, track] of [...gliding]) turn(track, end, channel, false);
+  return glides;
+}
+
 /** The scope's name stands over the first track; a track alone is heard alone. */
 export function midiScore({ project, arming }: Piece, played: Played): Uint8Array<ArrayBuffer> {
   const tickOf = ticksOf(played);
@@ -154,6 +173,7 @@ export function midiScore({ project, arming }: Piece, played: Played): Uint8Arra
   let turn = 0;
   const patched = arrivals(played, tickOf);
   const words = lastWords(heard, played, tickOf);
+  const glides = glidesOf(heard, end, tickOf);
   const tracks = heard.map(({ kit, place, pad, isDrum, wired, events }): MidiTrack => {
     const channel = wired ?? (isDrum ? DRUMS : others[turn++ % others.length]);
     const patch =
@@ -163,7 +183,11 @@ export function midiScore({ project, arming }: Piece, played: Played): Uint8Arra
     const told = events.filter((event) => event.kind !== 'control' || words.has(event));
     return {
       name: pad.name?.trim() || `Pad ${place + 1}`,
-      events: [...patches, ...eventsOf(key === null ? told : onKey(key, told), channel, tickOf)],
+      events: [
+        ...patches,
+        ...(glides.get(pad.id) ?? []),
+        ...eventsOf(key === null ? told : onKey(key, told), channel, tickOf),
+      ],
     };
   });
   const { timeSigNum, timeSigDen } = project.info;

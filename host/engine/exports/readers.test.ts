@@ -166,35 +166,46 @@ test.skipIf(lacks('midicsv'))(
   },
 );
 
-test.skipIf(lacks('midicsv'))('in a MIDI file kits on one channel leave each other the controllers', async () => {
-  const lane = (target: string, v: number) =>
-    ({ id: 'lane1', target, stepCount: 16, lengthBeats: 4, snapToSteps: false, points: [{ t: 0, v, b: 0 }] }) as const;
-  const hit = { cells: cells(16, { 0: step([60]) }) };
-  const document = project({
-    kits: { kit1: { pad1: { padType: 'midi' } }, kit2: { pad2: { padType: 'midi' } } },
-    patterns: [
-      { tracks: { pad1: { ...hit, lanes: [lane('pb', 0), lane('cc:74', 1)] } } },
-      { kitId: 'kit2', tracks: { pad2: { ...hit, lanes: [lane('pb', 1)] } } },
-    ],
-    song: [{}, { pattern: 'pat2' }, {}],
-  });
-  const ccControls = [{ id: 'ctrl1', ccNum: 74, value: 9 }];
-  Object.assign(document.kits.kit2.pads.pad2, { ccControls });
-  const { bytes } = await desk(() => null).midi(document, ['armSong']);
-  const state = new Map<string, string>();
-  const heard: string[][] = [];
-  for (const [, , kind, , ...values] of lines(bytes).sort(([a, one], [b, two]) => +one - +two || +a - +b)) {
-    if (kind === 'Note_on_c') heard.push([...state.values()]);
-    else if (kind === 'Pitch_bend_c') state.set('pb', values[0]);
-    else if (kind === 'Control_c') state.set(values[0], values[1]);
-  }
-  expect(heard).toEqual([
-    ['0', '127'],
-    ['16383', '9'],
-    ['0', '127'],
-  ]);
-  expect([...state.values()]).toEqual(['8192', '64']);
-});
+test.skipIf(lacks('midicsv'))(
+  'in a MIDI file kits on one channel leave each other the controllers, and the glide',
+  async () => {
+    const lane = (target: string, v: number) =>
+      ({
+        id: 'lane1',
+        target,
+        stepCount: 16,
+        lengthBeats: 4,
+        snapToSteps: false,
+        points: [{ t: 0, v, b: 0 }],
+      }) as const;
+    const hit = { cells: cells(16, { 0: step([60]) }) };
+    const slide = { cells: cells(16, { 0: step([60], { portamento: true }) }) };
+    const document = project({
+      kits: { kit1: { pad1: { padType: 'midi' } }, kit2: { pad2: { padType: 'midi' } } },
+      patterns: [
+        { tracks: { pad1: { ...slide, lanes: [lane('pb', 0), lane('cc:74', 1)] } } },
+        { kitId: 'kit2', tracks: { pad2: { ...hit, lanes: [lane('pb', 1)] } } },
+      ],
+      song: [{}, { pattern: 'pat2' }, {}],
+    });
+    const ccControls = [{ id: 'ctrl1', ccNum: 74, value: 9 }];
+    Object.assign(document.kits.kit2.pads.pad2, { ccControls });
+    const { bytes } = await desk(() => null).midi(document, ['armSong']);
+    const state = new Map<string, string>();
+    const heard: string[][] = [];
+    for (const [, , kind, , ...values] of lines(bytes).sort(([a, one], [b, two]) => +one - +two || +a - +b)) {
+      if (kind === 'Note_on_c') heard.push([...state.values()]);
+      else if (kind === 'Pitch_bend_c') state.set('pb', values[0]);
+      else if (kind === 'Control_c') state.set(values[0], values[1]);
+    }
+    expect(heard).toEqual([
+      ['127', '0', '127'],
+      ['0', '16383', '9'],
+      ['127', '0', '127'],
+    ]);
+    expect([...state.values()]).toEqual(['0', '8192', '64']);
+  },
+);
 
 test.skipIf(lacks('midicsv'))('a MIDI file has a drum on the key of its kind, unless it plays a tune', async () => {
   const tune = { cells: cells(16, { 0: step([note(60, { length: 3 })]), 2: step([62, 64]) }) };
