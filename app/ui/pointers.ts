@@ -78,6 +78,8 @@ const nobody: Finger = { presses: 0, tap: null };
 /** A finger scrolls, by the browser's hand or by ours. */
 let panning = false;
 let glide: { readonly el: EventTarget | null; readonly at: number } = { el: null, at: Number.NEGATIVE_INFINITY };
+/** The newest that was heard of the mouse while its button is down. */
+let held: PointerEvent | null = null;
 /** What waits to be redrawn until nobody presses in it. */
 const waiting = new Map<Element, () => void>();
 
@@ -220,6 +222,7 @@ function onDown(event: PointerEvent): void {
     endAll((press) => press.kind === kind);
     panning = false;
   }
+  if (kind === 'mouse') held = event;
   const landing = { pointer, kind, x, y, at };
   const idle = isUnseen(target, at) || stopsGlide(landing, target) || isEcho(landing, target);
   begin(landing, target, idle);
@@ -237,7 +240,8 @@ function endLostTouches(touches: TouchList): void {
   endAll(({ pointer, touch, lifted }) => touch !== null && lifted === null && !here.has(touch) && !isLone(pointer));
 }
 
-function onUp({ pointerId, clientX, clientY, timeStamp }: PointerEvent): void {
+function onUp({ pointerId, pointerType, clientX, clientY, timeStamp }: PointerEvent): void {
+  if (pointerType === 'mouse') held = null;
   const press = newestOf(pointerId);
   if (!press || press.lifted !== null) return;
   press.lifted = timeStamp;
@@ -266,6 +270,7 @@ function click(press: Press): void {
 }
 
 function onCancel({ pointerId, pointerType }: PointerEvent): void {
+  if (pointerType === 'mouse') held = null;
   const press = newestOf(pointerId);
   if (!press) return;
   press.still = false;
@@ -341,8 +346,30 @@ function onMouse(event: MouseEvent): void {
   if (press && (press.idle || misses(press, event.target as Element))) drop(event);
 }
 
-function onMove({ pointerType, buttons }: PointerEvent): void {
-  if (pointerType === 'mouse' && buttons === 0) endAll(({ kind, lifted }) => kind === 'mouse' && lifted === null);
+function onMove(event: PointerEvent): void {
+  if (!held || event.pointerType !== 'mouse') return;
+  if (event.buttons === 0) loseMouse();
+  else held = event;
+}
+
+/**
+ * The button comes up where nobody here hears it. A browser says when a touch is taken away, but not when a mouse is: who
+ * drags would follow it without its button.
+ */
+function loseMouse(): void {
+  if (!held) return;
+  const { target, pointerId, clientX, clientY } = held;
+  const el = target instanceof Element && target.isConnected ? target : document.body;
+  const way = { bubbles: true, composed: true, view: window, clientX, clientY };
+  el.dispatchEvent(new PointerEvent('pointercancel', { ...way, pointerId, pointerType: 'mouse' }));
+  el.dispatchEvent(new MouseEvent('mouseup', way));
+  if (el.hasPointerCapture(pointerId)) el.releasePointerCapture(pointerId);
+}
+
+/** Whoever took the window keeps the lifts. */
+function onLeft(): void {
+  loseMouse();
+  endAll();
 }
 
 function onKey({ type, repeat, target, timeStamp: at }: KeyboardEvent): void {
@@ -365,9 +392,8 @@ function watch(): void {
   addEventListener('scroll', onScroll, { capture: true, passive: true });
   addEventListener('keydown', onKey, true);
   addEventListener('keyup', onKey, true);
-  // Whoever took the window keeps the lifts.
-  addEventListener('blur', () => endAll());
-  document.addEventListener('visibilitychange', () => endAll());
+  addEventListener('blur', onLeft);
+  document.addEventListener('visibilitychange', onLeft);
 }
 
 if (globalThis.document) watch();

@@ -70,6 +70,41 @@ test('a click that moves a little turns nothing, a drag needs no hold, and the w
   expect(errors).toEqual([]);
 });
 
+test('a drag is over when the button came up elsewhere, or another window was opened', async () => {
+  const { page, mouse, errors } = await open();
+  const cdp = await page.context().newCDPSession(page);
+  /** Answers what shows when the button is lost, and after the mouse has moved on without it. */
+  const lose = async (selector: string, shown: () => Promise<unknown>, blur: boolean) => {
+    const grip = page.locator(selector).nth(1);
+    await aim(grip);
+    const { x, y } = (await grip.boundingBox())!;
+    await mouse.move(x + 5, y + 5);
+    await mouse.down();
+    await mouse.move(x + 5, y + 60, { steps: 3 });
+    if (blur) await page.evaluate(() => dispatchEvent(new Event('blur')));
+    const before = await shown();
+    for (const way of [40, 10, -20]) {
+      await cdp.send('Input.dispatchMouseEvent', { type: 'mouseMoved', x: x + 5, y: y + way, buttons: 0 });
+    }
+    await page.waitForTimeout(100);
+    const after = await shown();
+    await mouse.up();
+    return [before, after];
+  };
+  const values = () => page.locator('#sidebar .knob-value').allTextContents();
+  const names = () => page.locator('.manage-label').allTextContents();
+  for (const blur of [false, true]) {
+    const [turned, left] = await lose('#sidebar .knob-canvas', values, blur);
+    expect(left).toEqual(turned);
+  }
+  await page.evaluate(() => app._openTrackList());
+  for (const blur of [false, true]) {
+    const [moved, left] = await lose('#list-reorder-dialog .manage-handle', names, blur);
+    expect(left).toEqual(moved);
+  }
+  expect(errors).toEqual([]);
+});
+
 test('a comma is a point in every number field, wherever it is typed', async () => {
   const { page, press, errors } = await open();
   const type = async (text: string) => {
