@@ -419,6 +419,22 @@ describe('instruments', () => {
     }
   });
 
+  it('have program and knobs on the channel to which a track moves while it plays', async () => {
+    desk.edit('setPadMidiProgram', { pad: desk.outside, value: 9 });
+    const move = async (channel: number) => {
+      await desk.sent();
+      desk.edit('setPadMidiChannel', { pad: desk.outside, channel });
+      return desk.sent();
+    };
+    desk.play([
+      { kind: 'patch', frame: 0, kit: desk.store.project.patterns[0].kitId },
+      { kind: 'start', frame: 0 },
+    ]);
+    expect(await move(7)).toEqual([[0xc6, 9]]);
+    desk.play([{ kind: 'stop', frame: 0 }]);
+    expect(await move(8)).toEqual([]);
+  });
+
   it('have their program some time before the first note, and their controllers moved when their notes come', async () => {
     desk.edit('setPadMidiProgram', { pad: desk.outside, value: 9 });
     desk.edit('setPadMidiDelay', { pad: desk.outside, delay: -300 });

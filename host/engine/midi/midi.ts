@@ -122,6 +122,7 @@ export class Midi {
     this.receiver.settle();
     this.master.settle();
     this.open();
+    this.sender.catchUp();
     this.tellAudio();
   }
 

@@ -43,6 +43,7 @@ interface Held extends Route {
   readonly raised: Raised;
 }
 
+const placeOf = ({ device, channel }: Route): string => `${device} ${channel}`;
 const keyOf = ({ device }: Route, { what }: Raised): string => `${device} ${what}`;
 
 export class Sender {
@@ -50,6 +51,9 @@ export class Sender {
   private readonly held = new Map<string, Held>();
   /** Between a start and its stop. */
   private runs = false;
+  /** The kit that the instruments are ready for, and what each of its tracks played by then. */
+  private kit: KitId | null = null;
+  private readonly ready = new Map<TrackId, string>();
   private leaving: Departure[] = [];
 
   constructor(
@@ -74,6 +78,7 @@ export class Sender {
   }
 
   private sendPatch(pad: Pad, route: Route, frame = -1, late = 0): void {
+    this.ready.set(pad.id, placeOf(route));
     for (const messages of patchMessages(route.channel, midiOf(pad), pad.ccControls ?? [])) {
       this.to(route, messages, frame, late);
     }
@@ -113,6 +118,8 @@ export class Sender {
         this.move(event);
         return;
       case 'patch':
+        this.kit = event.kit;
+        this.ready.clear();
         this.patchKit(event.kit, event.frame);
         return;
       case 'panic':
@@ -265,6 +272,16 @@ export class Sender {
     this.flush();
   }
 
+  /** While the music plays a track has its program and knobs wherever it is sent to. */
+  catchUp(): void {
+    const { pads } = (this.runs && this.kit && this.desk().project.kits[this.kit]) || { pads: {} };
+    for (const pad of Object.values<Pad>(pads)) {
+      const route = this.routeOf(pad);
+      if (route && this.ready.get(pad.id) !== placeOf(route)) this.sendPatch(pad, route);
+    }
+    this.flush();
+  }
+
   /** A device that was away may hold notes from before, and knows nothing of the project. */
   greet(device: string, kit: KitId | null): void {
     for (const route of this.routes()) if (route.device === device) this.to(route, silence(route.channel));
@@ -274,9 +291,7 @@ export class Sender {
 
   private routes(): readonly Route[] {
     const routes = [...allPads(this.desk().project).map((pad) => this.routeOf(pad)), ...this.held.values()];
-    return [
-      ...new Map(routes.flatMap((route) => (route ? [[`${route.device} ${route.channel}`, route]] : []))).values(),
-    ];
+    return [...new Map(routes.flatMap((route) => (route ? [[placeOf(route), route]] : []))).values()];
   }
 
   private panic(): void {
