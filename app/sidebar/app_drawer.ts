@@ -10,6 +10,11 @@ const TAP_SLOP = 8;
 /** Pixels after which a press on the panel is judged, once: a close drag, or none of ours. */
 const SWIPE_SLOP = 10;
 
+/** A finger that swipes the panel away gets on by at least so much, every so often, until it lifts. */
+const SWIPE_PACE = { px: 24, ms: 150 };
+/** How close to its thumb a finger takes hold of a slider. */
+const THUMB_REACH = 28;
+
 /** What takes sideways drags for itself, and the strip that only scrolls. */
 const NO_SWIPE = 'input, select, textarea, button, canvas, svg, a, [contenteditable], .sidebar-gutter';
 
@@ -41,6 +46,46 @@ function follow(
   el.addEventListener('pointerup', onEnd);
   el.addEventListener('pointercancel', onEnd);
   return letGo;
+}
+
+function takesThumb(slider: HTMLInputElement, { clientX }: PointerEvent): boolean {
+  const { left, width } = slider.getBoundingClientRect();
+  const [min, max] = [Number(slider.min), Number(slider.max)];
+  return Math.abs(left + (width * (slider.valueAsNumber - min)) / (max - min) - clientX) < THUMB_REACH;
+}
+
+/**
+ * Who swipes the panel away may begin on a slider, and does not mean it. Away from its thumb a slider is only heard once
+ * the finger has done something else: slowed down, gone another way, or lifted before it got far.
+ */
+function spareSlider(panel: HTMLElement, slider: HTMLInputElement, press: PointerEvent): void {
+  const before = slider.value;
+  const doubt = new AbortController();
+  let dx = 0;
+  let lastDx = 0;
+  const settle = (meant: boolean) => {
+    doubt.abort();
+    clearInterval(pace);
+    if (!meant) slider.value = before;
+    else if (slider.value !== before) slider.dispatchEvent(new Event('input', { bubbles: true }));
+  };
+  const pace = setInterval(() => {
+    if (lastDx - dx < SWIPE_PACE.px) settle(true);
+    lastDx = dx;
+  }, SWIPE_PACE.ms);
+  const onPointer = ({ type, pointerId, clientX }: PointerEvent) => {
+    if (pointerId !== press.pointerId) return;
+    dx = clientX - press.clientX;
+    if (type === 'pointercancel') settle(false);
+    else if (type === 'pointerup') settle(dx > 0 || !carriesDrawer(dx, panel.offsetWidth));
+    else if (dx > SWIPE_SLOP) settle(true);
+  };
+  // Ahead of the slider's own listeners.
+  const early = { capture: true, signal: doubt.signal };
+  for (const type of ['pointermove', 'pointerup', 'pointercancel'] as const) {
+    panel.addEventListener(type, onPointer, early);
+  }
+  panel.addEventListener('input', (event) => event.target === slider && event.stopPropagation(), early);
 }
 
 /** Convenient, and not needed: a pointer that is gone already cannot be captured. */
@@ -144,6 +189,11 @@ export class AppDrawer {
   _bindSidebarCloseSwipe(this: PelmatraApp): void {
     const panel = byId('sidebar');
     if (panel) claimTouches(panel, () => isDragged(panel));
+    panel?.addEventListener('pointerdown', (press) => {
+      const { target, pointerType } = press;
+      if (!this._drawerOpen() || pointerType !== 'touch' || !(target instanceof HTMLInputElement)) return;
+      if (target.type === 'range' && !takesThumb(target, press)) spareSlider(panel, target, press);
+    });
     panel?.addEventListener('pointerdown', (press) => {
       if (
         !this._drawerOpen() ||
