@@ -176,7 +176,7 @@ test('the stems of a song add up to its mix, whatever its tracks do to each othe
   const ducked = { padCompEnable: 1, padCompSidechain: 'pad1', padCompThreshold: -40, padCompRatio: 20 };
   const pads = {
     pad1: { ...drums(0), delaySend: 0.4 },
-    pad2: drums(1),
+    pad2: { ...drums(1), delaySend: 0.4 },
     pad3: drums(1),
     pad4: {
       padType: 'mono',
@@ -198,7 +198,10 @@ test('the stems of a song add up to its mix, whatever its tracks do to each othe
     pad4: { cells: cells(16, { 0: step([note(40, { length: 7 })]), 8: step([note(45, { length: 7 })]) }) },
     pad5: { cells: cells(16, { 0: step([note(52, { length: 15 })], { voiceOverride: own }) }) },
   };
-  const document = project({ kits: { kit1: pads }, patterns: [{ tracks }], song: [{ repeats: 2 }] });
+  // The repeats grow longer with the slower second half.
+  const patterns = [150, 70].map((bpm) => ({ bpm, tracks }));
+  const plain = project({ kits: { kit1: pads }, patterns, song: [{}, { pattern: 'pat2' }] });
+  const document = { ...plain, kits: { kit1: { ...plain.kits.kit1, fxParams: { delayTimeSync: 1 } } } };
   const stem = (arm: (player: Player) => number) => {
     const player = new Player(RATE, RENDER_SEED, RENDER_QUALITY);
     player.stage(document, 1);

@@ -101,7 +101,7 @@ export class Echo {
     const frames = Math.max(4, Math.floor(knobs.seconds * rate + 0.5));
     const late = knobs.route === ROUTE.slap ? Math.floor(0.012 * knobs.width * rate) : 0;
     const right = knobs.route === ROUTE.double ? 2 * frames : frames + late;
-    this.line.needed = right + Math.ceil(0.006 * rate) + 2 * STRETCH + 12;
+    this.line.reach(right + Math.ceil(0.006 * rate) + 2 * STRETCH + 12);
     goal[0] = endless ? 1 : knobs.feedback;
     goal[1] = endless ? 1 : 0;
     goal[2] = knobs.width;

@@ -12,11 +12,12 @@ export class LongLine {
   left: Float32Array;
   right: Float32Array;
   place = 0;
-  /** Frames it has to reach back. */
-  needed = 0;
   private readonly lefts: Float32Array[] = [];
   private readonly rights: Float32Array[] = [];
   private page = 0;
+  /** Frames it has to reach back, and the most it ever had since it was emptied. */
+  private needed = 0;
+  private farthest = 0;
   /** Frames written since it was emptied, as far as they are kept: what lies further back is silence. */
   private filled = 0;
   /** Whether old frames have been written over, and the frames over which the oldest ones fade in. */
@@ -28,7 +29,7 @@ export class LongLine {
     private readonly rate: number,
     seconds: number,
   ) {
-    while (this.lefts.length * PAGE < seconds * rate) this.addPage(0);
+    while (this.lefts.length * PAGE < seconds * rate + PAGE) this.addPage(0);
     this.left = this.lefts[0];
     this.right = this.rights[0];
   }
@@ -36,6 +37,18 @@ export class LongLine {
   private addPage(at: number): void {
     this.lefts.splice(at, 0, new Float32Array(PAGE));
     this.rights.splice(at, 0, new Float32Array(PAGE));
+  }
+
+  /** From now on it is read so far back. What nobody could have read before has had its time, kept or not: it is silence. */
+  reach(frames: number): void {
+    this.needed = frames;
+    if (this.filled === 0) this.farthest = frames;
+    if (frames <= this.farthest) return;
+    if (this.filled > this.farthest) {
+      this.filled = this.farthest;
+      this.edge = Math.floor(EDGE_SECONDS * this.rate);
+    }
+    this.farthest = frames;
   }
 
   /** Frames that may be written before `advance`. */
@@ -50,7 +63,8 @@ export class LongLine {
     if (this.place < PAGE) return;
     this.place = 0;
     this.page++;
-    if (size < this.needed) {
+    // One page more than it takes: the reach may grow while the last one is being written over.
+    if (size < this.needed + PAGE) {
       if (this.worn) this.edge = Math.floor(EDGE_SECONDS * this.rate);
       this.worn = false;
       this.addPage(this.page);
@@ -90,6 +104,7 @@ export class LongLine {
   /** Empties it without touching the pages. */
   clear(): void {
     this.filled = 0;
+    this.farthest = this.needed;
     this.worn = false;
     this.edge = 0;
   }
