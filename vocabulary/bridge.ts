@@ -181,6 +181,7 @@ export const UNFETCHED = 'This could not be fetched. Check the connection, then 
 /** Reasons of a save that failed about which the page has more to say than that. */
 export const UNSAVED = {
   elsewhere: 'The project is open in another tab.',
+  outdated: 'A newer version of the app has gone on with the project.',
   storageless: 'This browser keeps nothing for this page.',
   full: 'The storage is full.',
 } as const;
@@ -191,6 +192,8 @@ export interface LiveFileNews {
   readonly taken: boolean;
   /** What had to make way is among the copies now: what stood here, or what the other tab had kept. */
   readonly copied: boolean;
+  /** A newer version of the app has gone on with it: nothing of this page is kept until it is loaded anew. */
+  readonly outdated?: boolean;
 }
 
 /**

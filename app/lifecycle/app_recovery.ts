@@ -1,7 +1,7 @@
 // What the engine has kept aside: the project as it was before a run that ended badly, and what a second tab could not
 // keep. It is said once, and stays in Settings until the player has decided.
 
-import type { LiveFileNews, RecoveryPin } from '../../vocabulary';
+import { type LiveFileNews, type RecoveryPin, UNSAVED } from '../../vocabulary';
 import { installMixin, type PelmatraApp } from '../shell/app';
 import { pinWhen } from '../shell/wording';
 import { createEl, textEl } from '../ui';
@@ -34,7 +34,13 @@ export class AppRecovery {
   }
 
   /** The project may have been open in another tab, and this one comes to its file now. */
-  _followLiveFile(this: PelmatraApp, { taken, copied }: LiveFileNews): void {
+  _followLiveFile(this: PelmatraApp, { taken, copied, outdated }: LiveFileNews): void {
+    if (outdated) {
+      // Whatever has been said of an outage until now, this is another matter.
+      this._saveErrorAlerted = false;
+      this._noteSaveFailed({ name: UNSAVED.outdated });
+      return;
+    }
     if (taken) {
       this._cancelPreviewSession();
       this._showReplacedProject();

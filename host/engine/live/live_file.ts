@@ -101,6 +101,10 @@ export class LiveFile {
   private intact = false;
   /** The highest number a save has had. */
   private number = 0;
+  /** And the one that it had when the start found nothing that reads, and said so. */
+  private unreadable = 0;
+  /** A newer version of the app has gone on with the project: this one keeps its hands off until the page is loaded anew. */
+  private outdated = false;
   /** The newest row of the log when the latest save began. */
   private begun = 0;
   /** What did not load: kept aside before it is written over. */
@@ -159,7 +163,10 @@ export class LiveFile {
     const found = await this.find();
     // Until the file has been looked at nothing may be written to it.
     this.owns = isOwner && this.owner.isOwner;
-    if (!('document' in found)) return found;
+    if (!('document' in found)) {
+      this.unreadable = this.number;
+      return found;
+    }
     const { save, rows } = found;
     const newest = replayed(found.document, rows);
     const changes = changesIn(rows, newest.rows);
@@ -278,9 +285,9 @@ export class LiveFile {
     const { database, log } = this;
     if (!database || !log) return failed(UNSAVED.storageless);
     if (!this.owns) {
-      if (!(await this.owner.reach())) {
+      if (this.outdated || !(await this.owner.reach())) {
         this.keepStraySoon();
-        return failed(UNSAVED.elsewhere);
+        return failed(this.outdated ? UNSAVED.outdated : UNSAVED.elsewhere);
       }
       await this.takeOver();
     }
@@ -375,6 +382,7 @@ export class LiveFile {
 
   /** Another tab has taken the file while this one slept: it may be asleep itself by now. */
   private async stepBack(): Promise<void> {
+    if (this.outdated) return;
     if (this.log && !this.owns && this.store.installed) await this.catchUp(this.log);
     await this.owner.reach();
   }
@@ -421,13 +429,13 @@ export class LiveFile {
 
   /** Goes on from the file's newest state where that has moved since we knew it; our own changes become a copy. */
   private async catchUp(log: Log): Promise<boolean> {
-    const { store, number } = this;
+    const { store } = this;
     const { project, row } = log.kept;
     this.replaced = this.replaced > row ? Infinity : 0;
     log.forget();
     const found = await this.find();
     if (!('document' in found)) {
-      if ('error' in found && found.error === 'tooNew' && this.number !== number) throw new Error(TOO_NEW);
+      if ('error' in found && found.error === 'tooNew' && this.number !== this.unreadable) return this.retire(project);
       return false;
     }
     const newest = replayed(found.document, found.rows);
@@ -445,6 +453,15 @@ export class LiveFile {
     this.overtaken = ++this.reign;
     this.onNews({ taken: true, copied });
     return true;
+  }
+
+  private async retire(known: Project | null): Promise<never> {
+    this.outdated = true;
+    this.owner.resign();
+    this.onOwner(0);
+    await this.keepStray(known).catch(inVain);
+    this.onNews({ taken: false, copied: false, outdated: true });
+    throw new Error(UNSAVED.outdated);
   }
 
   /** What is changed here while the file is another tab's becomes a copy, which goes again when the file holds it. */
@@ -475,7 +492,7 @@ export class LiveFile {
   /** A tab that is only looked at shows the newest state; one with changes of its own holds on to them. */
   pageShown(): void {
     const { log, store } = this;
-    if (this.owns || !log || !store.installed) return;
+    if (this.owns || this.outdated || !log || !store.installed) return;
     const look = this.hasStrayed(log.kept.project) ? () => this.owner.reach() : () => this.stepBack();
     void this.inTurn<unknown>(look).catch((error) => console.warn('[live]', error));
   }

@@ -44,6 +44,8 @@ export class Owner {
   private asking: Promise<boolean> | null = null;
   private stealing: Promise<true> | null = null;
   private held: unknown = null;
+  private letGo = () => {};
+  private resigned = false;
   private decide = () => {};
 
   constructor() {
@@ -61,6 +63,13 @@ export class Owner {
       this.asking = null;
     });
     return this.asking;
+  }
+
+  /** This tab can do nothing with the file any more: whoever else wants it gets it. */
+  resign(): void {
+    this.resigned = true;
+    this.isOwner = false;
+    this.letGo();
   }
 
   private async start(): Promise<void> {
@@ -89,14 +98,17 @@ export class Owner {
 
   /** Held until the worker ends, or another tab takes it. */
   private request(options: LockOptions, taken = () => {}): void {
-    const hold = () => {
+    const hold = async () => {
+      if (this.resigned) return;
       this.held = hold;
       this.isOwner = true;
       this.stealing = null;
       this.decide();
       taken();
       this.onTurn();
-      return new Promise<never>(() => {});
+      await new Promise<void>((letGo) => {
+        this.letGo = letGo;
+      });
     };
     const lost = (error: unknown) => {
       // Where locks are refused, each tab is on its own.

@@ -42,7 +42,8 @@ class OpenTab {
     });
     this.live.owner.hasLeft = browser.in(page, ownerLeft);
     this.live.onOwner = (name) => browser.send(page, () => speakFor(name));
-    this.live.onNews = ({ taken, copied }) => this.news.push(copied ? 'copied' : taken ? 'taken' : 'ours');
+    this.live.onNews = ({ taken, copied, outdated }) =>
+      this.news.push(outdated ? 'outdated' : copied ? 'copied' : taken ? 'taken' : 'ours');
     this.store.onChange(({ savedBefore, origin }) => {
       if (origin.kind !== 'load') return;
       const words = wordsOf(savedBefore.info?.description ?? '');
@@ -69,6 +70,15 @@ class OpenTab {
       const description = [...this.notes, note].join(' ');
       this.store.applyEdit(JSON.stringify({ op: 'setProjectDescription', description }));
     });
+  }
+
+  /** From its start this tab runs a newer version of the app, whose documents no other reads. */
+  update(): this {
+    const { store } = this;
+    const { saveProject, readDocument } = store;
+    store.saveProject = () => saveProject.call(store).replace(/"version":\d+/, '"version":9999');
+    store.readDocument = (text) => readDocument.call(store, text.replace('"version":9999', '"version":1'));
+    return this;
   }
 
   /** Another project comes here, which no file of the user’s holds. */
@@ -282,6 +292,35 @@ test('an owner that computes for seconds, or whose page does, keeps the file', a
     await second.end('closed');
   }
 });
+
+test.each(['is there', 'sleeps'])(
+  'a tab that %s while a newer app goes on with the project keeps its hands off',
+  async (how) => {
+    browser = new FakeBrowser();
+    const before = await opened();
+    await edited(before, 'a');
+    const first = await opened();
+    await before.end('closed');
+    await browser.pass(1000);
+    if (how === 'sleeps') await first.end('asleep');
+    const newer = new OpenTab().update();
+    await browser.pass(3000);
+    await edited(newer, 'newer');
+    expect(newer.kept).toEqual(['a', 'newer']);
+    await newer.end('closed');
+    if (how === 'sleeps') first.wake();
+    await browser.pass(3000);
+    expect(first.news.at(-1)).toBe('outdated');
+    for (const note of ['b', 'c']) await edited(first, note);
+    expect(first.kept).toEqual([]);
+
+    const again = new OpenTab().update();
+    await browser.pass(3000);
+    await edited(again, 'on');
+    expect(again.kept).toEqual(['a', 'newer', 'on']);
+    expect(await copies(again)).toEqual([['a', 'b', 'c']]);
+  },
+);
 
 test.each([0, 4])('a project opened %i ms after the very first one has come is kept', async (ms) => {
   browser = new FakeBrowser();
