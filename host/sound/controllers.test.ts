@@ -315,3 +315,29 @@ test.each<[string, { readonly [track: string]: number }, channel: number, next: 
   run(0.1);
   expect(last.get('pad3')).toBe(stopped);
 });
+
+test('a note finds the LFO that begins anew with it where it begins', () => {
+  const tracks = { pad1: { cells: cells(16, { 0: step([60]), 3: step([61]), 6: step([62]), 9: step([63]) }) } };
+  const made = project({ kits: { kit1: { pad1: { padType: 'midi' } } }, patterns: [{ bpm: 97, tracks }] });
+  const anew: LfoDef = { ...lfo, target: 'pb', type: 'retrigger', wave: 'saw', depth: 1 };
+  const pad: Pad = { ...made.kits.kit1.pads.pad1, lfos: [anew] };
+  const player = new Player(RATE, 1, 2);
+  player.goOutside();
+  player.stage({ ...made, kits: { kit1: { ...made.kits.kit1, pads: { pad1: pad } } } }, 1);
+  player.command(1, ['transportPlay', 0, false]);
+  const block = new Float32Array(128);
+  const events: MidiOut[] = [];
+  for (let at = 0; at < 2 * RATE; at += 128) {
+    player.render(block, block, 128);
+    events.push(...(player.report()?.midi ?? []));
+  }
+  let bend = -1;
+  const found: number[] = [];
+  // As they leave: notes wait for their frame.
+  for (const event of events.toSorted((a, b) => a.frame - b.frame)) {
+    if (event.kind === 'control') bend = event.value;
+    if (event.kind === 'noteOn') found.push(bend);
+  }
+  expect(found.length).toBe(4);
+  for (const one of found) expect(Math.abs(one - found[0])).toBeLessThan(200);
+});

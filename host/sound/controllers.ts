@@ -46,10 +46,11 @@ export class Controllers {
 
   /** After each block. */
   run(out: MidiOut[]): void {
-    const { project, now, rate, midiOut, course, turn } = this.transport;
+    const { project, now, rate, midiOut, course, turn, outlet } = this.transport;
     const play = this.runs ? course.plays : 0;
-    // The first note does not wait, nor does that of the next pattern.
-    const waits = now < this.next && play === this.play && (turn === null || turn === this.turn);
+    // The first note does not wait, nor does that of the next pattern, nor any with which a modulator begins anew.
+    const begins = outlet.begun >= now - BLOCK;
+    const waits = now < this.next && !begins && play === this.play && (turn === null || turn === this.turn);
     if (!project || waits) return;
     this.play = play;
     this.turn = turn;
@@ -93,7 +94,9 @@ export class Controllers {
     const note = out.findIndex(({ kind }) => kind === 'noteOn');
     // When the music begins, the first notes of an early track are overdue.
     const first = out.find((one) => one.kind === 'noteOn' && one.track === track);
-    const frame = Math.max(0, Math.min(this.transport.now - BLOCK, first?.frame ?? Number.POSITIVE_INFINITY));
+    // A note of this block has left already, and may be due on its first frame.
+    const before = this.transport.now - 2 * BLOCK;
+    const frame = Math.max(0, Math.min(before, first?.frame ?? Number.POSITIVE_INFINITY));
     const event: MidiOut = { kind: 'control', frame, track, control, value: value ?? rest, rest };
     out.splice(note < 0 ? out.length : note, 0, event);
   }

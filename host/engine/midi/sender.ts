@@ -51,7 +51,7 @@ export class Sender {
   private readonly held = new Map<string, Held>();
   /** Between a start and its stop. */
   private runs = false;
-  /** The kit that the instruments are ready for, and what each of its tracks played by then. */
+  /** The kit that the instruments are ready for, and where each of its tracks was sent to then. */
   private kit: KitId | null = null;
   private readonly ready = new Map<TrackId, string>();
   private leaving: Departure[] = [];
@@ -143,9 +143,8 @@ export class Sender {
   private endGlides(frame: number): void {
     if (this.runs) return;
     const notes = [...this.held.values()].filter(({ by }) => typeof by === 'number');
-    const sounds = (one: Route) =>
-      notes.some(({ device, channel }) => device === one.device && channel === one.channel);
-    this.letGo((held) => held.by === 'glide' && !sounds(held), frame);
+    const sounding = new Set(notes.map(placeOf));
+    this.letGo((held) => held.by === 'glide' && !sounding.has(placeOf(held)), frame);
   }
 
   /** Sends what will have to be let go. A key that is down already comes up first. */

@@ -78,6 +78,8 @@ export class Outlet {
   private readonly held = new Map<number, Leaving>();
   /** MIDI tracks with the notes open on them, and the frame of the last end. */
   readonly played = new Map<TrackId, { open: number; end: number }>();
+  /** Frame of the last start on any of them. */
+  begun = -1;
 
   constructor(readonly sink: Sink) {}
 
@@ -101,7 +103,10 @@ export class Outlet {
     override: Attachment,
     leaving: Leaving = 'inTime',
   ): void {
-    if (track.machine === 'midi') this.count(track.id, frame, 1);
+    if (track.machine === 'midi') {
+      this.count(track.id, frame, 1);
+      this.begun = frame;
+    }
     if (this.all || (track.machine === 'midi' && leaving !== 'never')) {
       this.held.set(handle, leaving);
       const glide = (flags & NOTE_FLAG.glide) !== 0;
