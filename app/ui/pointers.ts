@@ -372,8 +372,14 @@ function onLeft(): void {
   endAll();
 }
 
-function onKey({ type, repeat, target, timeStamp: at }: KeyboardEvent): void {
-  if (repeat) return;
+function onKey(event: KeyboardEvent): void {
+  const { type, key, repeat, target, timeStamp: at } = event;
+  if (repeat) {
+    // Each would press anew, and by now another control may have the focus.
+    const isPress = (key === 'Enter' || key === ' ') && target instanceof Element;
+    if (isPress && target.matches(`${KEYED}, [tabindex]`)) drop(event);
+    return;
+  }
   endAll(({ kind }) => kind === 'key');
   if (type === 'keyup' || !(target instanceof Element) || !target.matches(KEYED)) return;
   begin({ pointer: null, kind: 'key', x: Number.NaN, y: Number.NaN, at }, target, false);

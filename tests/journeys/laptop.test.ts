@@ -149,6 +149,35 @@ test('a long Enter opens a dialog, and does not answer it', async () => {
   expect([await page.locator('.knob-dialog-overlay').count(), await stored(page)]).toEqual([1, before]);
 });
 
+test('a held key presses once, and nothing that has the focus after it', async () => {
+  const { page, errors } = await open();
+  const hold = async (selector: string, key: string) => {
+    await page.locator(selector).first().focus();
+    for (let time = 0; time < 6; time++) {
+      await page.keyboard.down(key);
+      await page.waitForTimeout(60);
+    }
+    await page.keyboard.up(key);
+    await page.waitForTimeout(200);
+  };
+  const bins = '#sidebar .lfo-del-btn';
+  for (const key of ['Enter', 'Space']) {
+    for (const many of [1, 2, 3]) {
+      await hold('.mod-add-btn:text-is("Add Env")', key);
+      expect(await page.locator(bins).count()).toBe(many);
+    }
+    for (const many of [2, 1, 0]) {
+      await hold(bins, key);
+      expect(await page.locator(bins).count()).toBe(many);
+    }
+    // The list that it opens is not answered yet.
+    await hold('#pitch-mode-0', key);
+    expect(await page.locator('#select-dialog').count()).toBe(1);
+    await page.keyboard.press('Escape');
+  }
+  expect(errors).toEqual([]);
+});
+
 test('the keys go on where the hand was: at what was pressed, drawn anew or gone, and never at a button before it', async () => {
   const { page, press, errors } = await open();
   const steps = () => firstSteps(page);
