@@ -81,6 +81,7 @@ export const ACTIONS: Readonly<Record<CallName, ActionCase>> = {
   setDeviceChangeListener: listens,
   setStreamPaused: fire(false),
   setPersistPaused: fire(false),
+  followLiveFile: fire(),
   requestStreamPause: fire(),
   setAudioOutputKey: fire(''),
   audioOutputs: hears(record({ devices: array, selected: record({ key: text, connected: bool }), held: bool })),

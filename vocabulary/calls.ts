@@ -83,6 +83,7 @@ export interface Calls extends Listening {
   persistVerify(): Json<LiveFile>;
   persistLoad(): Json<LiveFile>;
   setPersistPaused(paused: Switch): void;
+  followLiveFile(): void;
   consumeSaveFailure(): string;
   projectSaveCommitted(): Json<{ readonly ok: boolean }>;
   recoveryPins(): readonly RecoveryPin[];

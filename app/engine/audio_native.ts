@@ -235,6 +235,11 @@ export class NativeAudioEngine extends NativeLive {
     plugin().setLiveFileListener?.(cb);
   }
 
+  /** What is sent from here on is meant for the project that another tab has left. */
+  followLiveFile(): void {
+    plugin().followLiveFile?.();
+  }
+
   persistVerify(cb?: Heard<LiveFile | null>): Promise<LiveFile | null> {
     return this._persistCall(plugin().persistVerify, cb, null);
   }

@@ -27,8 +27,8 @@ export class AppProjects {
     this._unsavedInQuestion = true;
     let allowed = false;
     try {
-      // A knob turned a moment ago counts.
-      this._flushQueuedEdits();
+      // A knob turned a moment ago counts, and so does a name.
+      this._sendAllInHand();
       allowed = !(await this.engine.unsavedChanges()) || (await this._askUnsaved());
     } finally {
       this._unsavedInQuestion = false;

@@ -42,6 +42,9 @@ export class AppRecovery {
       return;
     }
     if (taken) {
+      // The engine lets go of it: it was meant for what stood here before.
+      this._sendAllInHand();
+      this.engine.followLiveFile();
       this._cancelPreviewSession();
       this._showReplacedProject();
     }

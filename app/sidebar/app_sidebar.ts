@@ -3,7 +3,6 @@
 
 import type { KitId } from '../../vocabulary';
 import { installMixin, type PelmatraApp } from '../shell/app';
-import type { Timer } from '../store/fields';
 import { nextFrame } from '../store/next_frame';
 import { appears, byId, createEl, eventManager, isPressed, textEl } from '../ui';
 
@@ -21,8 +20,8 @@ export interface TitleField {
   readonly apply: (name: string) => void;
 }
 
-/** So long after the last key a text is sent, in milliseconds. Hardly anybody is gone sooner. */
-const TYPING_PAUSE = 500;
+/** So often a text is sent while it is typed, in milliseconds. Hardly anybody is gone sooner. */
+const TYPING_PACE = 500;
 
 export class AppSidebar {
   /** Comes before anything is added to the panel; `_sidebarEndRender` comes last. */
@@ -77,19 +76,21 @@ export class AppSidebar {
     eventManager.on(createEl('div', { class: 'sidebar-gutter' }, sidebar), 'click', () => {});
   }
 
-  /** A text is sent when it is done, and at each pause too: a page can go at any time. One typing is one undo entry. */
+  /** A text is sent when it is done, and on the way too: a page can go at any time. One typing is one undo entry. */
   _followTyping(this: PelmatraApp, field: HTMLInputElement | HTMLTextAreaElement, commit: () => boolean): void {
-    let pause: Timer | undefined;
+    let due = false;
     eventManager.on(field, 'focus', () => {
       this._dragEntry = null;
     });
     eventManager.on(field, 'input', () => {
-      clearTimeout(pause);
-      pause = setTimeout(() => {
+      if (due) return;
+      due = true;
+      setTimeout(() => {
+        due = false;
         // An emptied field waits for the new text.
         if (!field.value.trim()) return;
         this._emitTyped(commit, 'on');
-      }, TYPING_PAUSE);
+      }, TYPING_PACE);
     });
     eventManager.on(field, 'change', commit);
     // To the browser a text that Escape has put back is no change.

@@ -3,6 +3,7 @@
 
 import type { KitId, ParamValue, TrackId } from '../../vocabulary';
 import { installMixin, type PelmatraApp } from '../shell/app';
+import { endTyping } from '../ui/focus';
 import { dragTarget } from './drag_target';
 import type { PendingKitEdit } from './fields';
 import { overlayItem, type Ticket } from './overlay';
@@ -116,6 +117,13 @@ export class AppQueuedEdits {
       ...drafts.map((flush) => flush()),
     ];
     return sent.includes(true);
+  }
+
+  /** Before another project, or another moment of this one, takes its place: what is still in hand belongs to this one. */
+  _sendAllInHand(this: PelmatraApp): void {
+    endTyping();
+    this._flushTypedText();
+    this._flushQueuedEdits();
   }
 }
 

@@ -105,6 +105,11 @@ export function enterField(): void {
   field.dispatchEvent(new Event('change', { bubbles: true }));
 }
 
+/** As if the player had gone on to something else: what was typed counts, and the next letters reach nothing. */
+export function endTyping(): void {
+  if (typing && globalThis.document?.activeElement === typing.field) typing.field.blur();
+}
+
 /** So often it is looked whether a field has been left, in milliseconds: one that is removed tells nobody. */
 const LEFT = 250;
 

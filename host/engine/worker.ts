@@ -53,7 +53,10 @@ new Media(door, store, road, stream);
 const live = new LiveFile(store);
 live.onOwner = (name) => door.tell('speakFor', name);
 live.onStart = (phase) => door.tell('startIs', phase);
-live.onNews = (news) => door.push('setLiveFileListener', news);
+live.onNews = (news) => {
+  if (news.taken) store.unheard++;
+  door.push('setLiveFileListener', news);
+};
 const descriptors = new Descriptors();
 const sources = new Sources(descriptors);
 const sounds = new SoundStore(live.opened);

@@ -333,3 +333,42 @@ test('the newest state wins over a tab that could not keep its changes, and thos
   expect(await nameNow(second.page)).toBe('To the end');
   expect([...first.errors, ...second.errors]).toEqual([]);
 });
+
+test('what is typed and turned while another tab’s project comes stays out of it', async () => {
+  const context = await newContext();
+  const first = await start(context);
+  await rename(first.page, 'Begun');
+  await save(first.page);
+  const { page, errors } = await start(context);
+  await page.click('.kp-edit-proj');
+  await page.focus('.sb-textarea');
+  await edit(first.page, { op: 'setProjectDescription', description: 'Written over there' });
+  await rename(first.page, 'Gone on');
+  // A page so busy that it hears late of everything.
+  await page.evaluate(() => {
+    const field = document.querySelector<HTMLTextAreaElement>('.sb-textarea')!;
+    const hands = setInterval(() => {
+      for (const end = performance.now() + 40; performance.now() < end; );
+      field.value += 'x';
+      field.dispatchEvent(new Event('input', { bubbles: true }));
+      app.engine.applyEdit(JSON.stringify({ op: 'setProjectName', name: 'Late' }), () => {});
+    });
+    const follow = app._followLiveFile;
+    app._followLiveFile = (news) => {
+      clearInterval(hands);
+      follow.call(app, news);
+    };
+  });
+  await page.waitForTimeout(700);
+  await leave(first.page);
+  await page.waitForSelector('.knob-dialog-title:has-text("has changed in another tab")');
+  // Longer than a text waits.
+  await page.waitForTimeout(700);
+  expect(await page.evaluate(() => [app.projectName, app.projectDescription])).toEqual([
+    'Gone on',
+    'Written over there',
+  ]);
+  expect(await nameNow(page)).toBe('Gone on');
+  expect(await page.inputValue('.sb-textarea')).toBe('Written over there');
+  expect(errors).toEqual([]);
+});

@@ -10,7 +10,7 @@ import type {
 } from '../../../vocabulary';
 import { asSent, json } from '../answers';
 import { type Arg, args, bool, int, textOrEmpty, truth } from '../arguments';
-import { type Actions, bridgeError, listen, none, once, onceHeard, report } from '../call';
+import { type Actions, bridgeError, fire, listen, none, once, onceHeard, report } from '../call';
 
 export interface ExitRecord {
   readonly reason: number;
@@ -61,6 +61,7 @@ const shareMode: Arg<'share' | 'email' | undefined, string> = (_, v) => String(v
 export const persistenceActions = {
   persistSave: onceHeard(json<SaveOutcome>, args(bool('verify'))),
   setLiveFileListener: listen(asSent<LiveFileNews>),
+  followLiveFile: fire(none),
   persistVerify: onceHeard(json<LiveFile>, none),
   persistLoad: onceHeard(json<LiveFile>, none),
   unsavedChanges: once(changed, none),

@@ -25,6 +25,9 @@ export function liveActions(live: LiveFile, store: ProjectStore, road: Road) {
     setPersistPaused: (paused: number) => {
       live.paused = paused === 1;
     },
+    followLiveFile: () => {
+      store.unheard = Math.max(0, store.unheard - 1);
+    },
     consumeSaveFailure: () => live.takeFailure(),
     projectSaveCommitted: async () => {
       const ok = store.projectSaveCommitted();

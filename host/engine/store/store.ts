@@ -40,6 +40,8 @@ export class ProjectStore {
   project: Project = NO_PROJECT;
   /** Moves what live recording has placed into the store. Asked before anything that needs the store whole. */
   takeIn: () => void = () => {};
+  /** So many projects of other tabs have come of which the page does not know yet: its edits are meant for the one before. */
+  unheard = 0;
 
   private readonly desk: Desk = { ids: new Ids(), clipboards: {}, lastNotes: new Map() };
   private readonly history = new History();
@@ -119,7 +121,7 @@ export class ProjectStore {
   applyEdit(text: string): number {
     const fields = parsed(text);
     const operation = operations.get(String(fields.op));
-    if (!this.installed || !operation) return 0;
+    if (!this.installed || !operation || this.unheard) return 0;
     const edit = new Edit(fields);
     return this.attempt(() => {
       const own = operation.own(this.project, edit);
