@@ -16,6 +16,7 @@ export class AppOpenWith {
     try {
       for (let file = await this._nextPendingOpen(); file; file = await this._nextPendingOpen()) {
         const { fd, name } = file;
+        this._sendAllInHand();
         const opened = await this._underLoadVeil(() => this.engine.fileOpen(fd, name ?? ''));
         const landed = opened.ok && opened.held ? await this._settleHeldProject() : opened;
         startsAnew ||= landed?.ok === true && landed.kind === 'project';

@@ -440,6 +440,15 @@ test('a file opened with the app waits for the answer about unsaved work', async
   await saveAs(page, 'House');
   await closed(page);
 
+  // What is still being typed is this project's, and unsaved.
+  await page.click('.kp-edit-proj');
+  await page.click('.sb-textarea');
+  await page.keyboard.type('Mine');
+  await openWith('Stored.pelmatra-project');
+  await press(page, 'Cancel');
+  await closed(page);
+  await expect.poll(() => page.evaluate(() => app.projectDescription)).toMatch(/Mine$/);
+
   const patterns = await page.evaluate(() => app._snapMeta().slots.length);
   await openWith('House.pelmatra-kit');
   await page.waitForFunction((count) => app._snapMeta().slots.length > count, patterns);
