@@ -192,7 +192,7 @@ export class AppActionMenus {
 
   /** After a tool that may have changed what the panel shows, unless the panel shows something else by now. */
   _redrawTrackView(this: PelmatraApp, sidebar: HTMLElement): void {
-    if (this.sidebarMode === 'pad') this._renderSidebarPad(sidebar);
+    if (this.sidebarMode === 'pad') this._renderSidebar(sidebar);
   }
 }
 

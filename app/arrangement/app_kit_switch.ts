@@ -5,7 +5,6 @@ import type { KitId, PatternId } from '../../vocabulary';
 import { installMixin, type PelmatraApp } from '../shell/app';
 import type { Slot } from '../store/compose';
 import type { ShownKit } from '../store/views';
-import { byId } from '../ui';
 
 export class AppKitSwitch {
   /** The one way to another kit, whichever control asks. Waits for an answer only where music would be lost. */
@@ -59,8 +58,7 @@ export class AppKitSwitch {
   }
 
   _redrawPatternSidebar(this: PelmatraApp): void {
-    const sidebar = byId('sidebar');
-    if (sidebar && this.sidebarMode === 'pattern') this._renderSidebarPattern(sidebar);
+    if (this.sidebarMode === 'pattern') this._renderCurrentSidebar();
   }
 }
 

@@ -37,7 +37,7 @@ export class AppPatternNav {
 
   _showPatternSidebar(this: PelmatraApp, sidebar: HTMLElement | null = byId('sidebar')): void {
     this.sidebarMode = 'pattern';
-    if (sidebar) this._renderSidebarPattern(sidebar);
+    if (sidebar) this._renderSidebar(sidebar);
     if (!this.portraitMode) this._openSidebar();
   }
 

@@ -5,7 +5,6 @@ import type { FileKind, ImportAnswer, KitId, LostSample, PatternId, SaveAnswer a
 import type { LoadSource } from '../engine/actions/files';
 import { installMixin, type PelmatraApp } from '../shell/app';
 import { FILE_EXT, FILE_MIME, FILE_NOUN, FILE_PRESETS, type FolderKind } from '../shell/file_kinds';
-import { byId } from '../ui/html';
 import { FileBrowser } from './file_browser';
 import { fmtSize } from './file_facts';
 import { safeFileName } from './file_names';
@@ -247,8 +246,6 @@ export class AppFiles {
         this._rerenderKeyboard();
       }
       this._refreshKitBar();
-      const sidebar = byId('sidebar');
-      if (this.sidebarMode === 'pattern' && sidebar) this._renderSidebarPattern(sidebar);
       this._reRenderAfterKitChange();
       this._scheduleSave();
     });

@@ -40,7 +40,7 @@ export class AppPatternView {
     const pattern = this._viewPattern;
     const openTab = (name: typeof tab) => () => {
       this._patternSidebarTab = name;
-      this._renderSidebarPattern(sidebar);
+      this._renderSidebar(sidebar);
     };
     this._sbTabStrip(sidebar, [
       {

@@ -2,7 +2,7 @@
 
 import { STEPS_PER_PAGE, TIME_SIG } from '../../vocabulary';
 import { installMixin, type PelmatraApp } from '../shell/app';
-import { byId, createEl, createSelect, eventManager, type SelectButton, textEl } from '../ui';
+import { createEl, createSelect, eventManager, type SelectButton, textEl } from '../ui';
 
 const range = (from: number, to: number) => Array.from({ length: to - from + 1 }, (_, i) => from + i);
 
@@ -36,8 +36,7 @@ export class AppProjectView {
     this._emitEdit('setProjectName', { name });
     this._renderAfterEdit(() => {
       this._refreshKitBar();
-      const sidebar = byId('sidebar');
-      if (sidebar && this.sidebarMode === 'project') this._renderSidebarProject(sidebar);
+      if (this.sidebarMode === 'project') this._renderCurrentSidebar();
     });
   }
 

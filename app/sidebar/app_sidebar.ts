@@ -171,12 +171,13 @@ export class AppSidebar {
     this._renderKitsAfterEdit();
   }
 
+  /** Whoever wants the panel drawn anew asks here or books it: both wait for the finger that is on it. */
   _renderSidebar(this: PelmatraApp, sidebar: HTMLElement): void {
     if (this.sidebarMode === 'pad' || this._sidebarInHand(sidebar)) this._scheduleSidebarRender();
     else this._drawSidebar(sidebar);
   }
 
-  /** A view whose subject is gone falls back by itself. */
+  /** Asks no finger. A view whose subject is gone falls back by itself. */
   _drawSidebar(this: PelmatraApp, sidebar: HTMLElement): void {
     if (this.sidebarMode === 'pad') this._renderSidebarPad(sidebar);
     else if (this.sidebarMode === 'step') this._renderSidebarStep(sidebar);

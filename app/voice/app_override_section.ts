@@ -155,7 +155,7 @@ export class AppOverrideSection {
       await this._refreshed();
       over = true;
       const panel = host ?? byId('sidebar');
-      if (panel && this.sidebarMode === 'step') this._renderSidebarStep(panel);
+      if (panel && this.sidebarMode === 'step') this._renderSidebar(panel);
     } finally {
       if (!over) this.engine.endPreview(false);
       this._previewPad = null;

@@ -252,25 +252,51 @@ test('cells and buttons answer one hand while the other rests on a panel that it
   await fingers.up(7);
 });
 
-test('a knob is turned on while the other thumb sets a step, and the panel follows when it is let go', async () => {
-  const { page, fingers, tap, entries } = await openGrid('landscape', 16);
-  await page.evaluate(() => {
-    app._padSidebarTabByTrack.set(app._trackIdAt(0)!, 'voice');
-    app._selectPad(app._trackIdAt(0)!);
-  });
-  const level = () => page.evaluate(() => Number(app._padParams(0).voiceDecay ?? 0.3));
-  const { x, y } = await middleOf(page.locator('#sidebar .knob-wrap', { hasText: 'Decay' }).first().locator('svg'));
-  const before = await level();
-  await fingers.down(7, x, y);
-  await fingers.move(7, x, y - 30, 4);
-  await tap(3);
-  await expect.poll(() => entries()).toEqual([[3, 1]]);
-  const then = await level();
-  await fingers.move(7, x, y - 90, 6);
-  await fingers.up(7);
-  await expect.poll(level).toBeGreaterThan(then + (then - before));
-  await expect.poll(() => page.locator('#sidebar').textContent()).toContain('Add note');
-});
+type Grid = Awaited<ReturnType<typeof openGrid>>;
+
+/** What the other thumb does, and what the panel shows of it then. */
+const MEANWHILE: Readonly<Record<string, readonly [act: (grid: Grid) => Promise<void>, panel: string]>> = {
+  'sets a step': [
+    async ({ tap, entries }) => {
+      await tap(3);
+      await expect.poll(() => entries()).toEqual([[3, 1]]);
+    },
+    'Add note',
+  ],
+  'picks a pattern': [
+    async ({ page, fingers }) => {
+      const before = await page.evaluate(() => app._viewPattern);
+      await fingers.tap(page.locator('.kp-pat-sel'), 2);
+      await fingers.tap(page.locator('.manage-row:not(.manage-row-current) .manage-label').first(), 2);
+      await expect.poll(() => page.evaluate(() => app._viewPattern)).not.toBe(before);
+      await drawn(page);
+    },
+    'BPM',
+  ],
+};
+
+test.each(Object.entries(MEANWHILE))(
+  'a knob is turned on while the other thumb %s, and the panel follows when it is let go',
+  async (_, [act, panel]) => {
+    const grid = await openGrid('landscape', 16);
+    const { page, fingers } = grid;
+    await page.evaluate(() => {
+      app._padSidebarTabByTrack.set(app._trackIdAt(0)!, 'voice');
+      app._selectPad(app._trackIdAt(0)!);
+    });
+    const level = () => page.evaluate(() => Number(app._padParams(0).voiceDecay ?? 0.3));
+    const { x, y } = await middleOf(page.locator('#sidebar .knob-wrap', { hasText: 'Decay' }).first().locator('svg'));
+    const before = await level();
+    await fingers.down(7, x, y);
+    await fingers.move(7, x, y - 30, 4);
+    await act(grid);
+    const then = await level();
+    await fingers.move(7, x, y - 90, 6);
+    await fingers.up(7);
+    await expect.poll(level).toBeGreaterThan(then + (then - before));
+    await expect.poll(() => page.locator('#sidebar').textContent()).toContain(panel);
+  },
+);
 
 test('the next tap in a list counts as soon as a row has been moved', async () => {
   const { page, fingers, late } = await openGrid('phone', 16);
