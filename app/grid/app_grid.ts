@@ -5,7 +5,7 @@ import { type Note, snapToScale, stepOverrideActive, type TrackId } from '../../
 import { installMixin, type PelmatraApp } from '../shell/app';
 import type { DenseStep, Slot } from '../store/compose';
 import { nextFrame } from '../store/next_frame';
-import { arrowPairSide, beatShadeClass, byId, createEl, eventManager, midiNoteName, textEl } from '../ui';
+import { arrowPairSide, beatShadeClass, byId, createEl, eventManager, light, midiNoteName, textEl } from '../ui';
 import { type Cell, lastPage, type Page, type Piece, rowPieces, spanOwner } from './cell_geometry';
 
 /** Shared, so that the playhead allocates nothing for a track without lit cells. */
@@ -133,13 +133,9 @@ export class AppGrid {
     const page: Page = { from: shown * size, size, length };
 
     const row = createEl('div', { class: 'seq-pad-row', 'data-pad': p });
-    const marks = [
-      'seq-pad-btn',
-      p === this.selectedPad && 'selected',
-      context.muted.has(p) && 'pad-muted',
-      context.soloed.has(p) && 'pad-soloed',
-    ];
+    const marks = ['seq-pad-btn', context.muted.has(p) && 'pad-muted', context.soloed.has(p) && 'pad-soloed'];
     const label = textEl('button', marks.filter(Boolean).join(' '), this._trackLabel(p), row);
+    light(label, p === this.selectedPad, 'selected');
     label.dataset.pad = String(p);
     if (track) this._bindPadNameGestures(label, track);
 

@@ -2,6 +2,7 @@
 // The playhead's paint runs every frame, over every track.
 
 import { installMixin, type PelmatraApp } from '../shell/app';
+import { light } from '../ui';
 import { EMPTY_CELLS, sameNodes } from './app_grid';
 
 export class AppGridMarks {
@@ -50,7 +51,7 @@ export class AppGridMarks {
   _paintPadButtonSelection(this: PelmatraApp): void {
     const { selectedPad } = this;
     for (const button of document.querySelectorAll<HTMLElement>('.seq-pad-btn')) {
-      button.classList.toggle('selected', Number.parseInt(button.dataset.pad ?? '', 10) === selectedPad);
+      light(button, Number.parseInt(button.dataset.pad ?? '', 10) === selectedPad, 'selected');
     }
   }
 

@@ -4,7 +4,7 @@
 
 import { inScale } from '../../vocabulary';
 import type { HeldKey } from '../shell/held_keys';
-import { arrowPairSide, createEl, eventManager, textEl } from '../ui';
+import { arrowPairSide, createEl, eventManager, light, textEl } from '../ui';
 import { type Finger, Fingers, type NoteRoads } from './fingers';
 import { firstNote, type KeyLayout, type KeyScale, keyLayout } from './key_layout';
 
@@ -110,8 +110,8 @@ export class RibbonKeyboard {
     const layout = this.layout();
     if (keys.dataset.layout !== layout.sig) this._build(layout);
     if (this.octaveLabel) RibbonKeyboard._text(this.octaveLabel, `Oct ${opts.octave()}`);
-    this.holdButton?.classList.toggle('active', Boolean(opts.holdOn?.()));
-    this.accentButton?.classList.toggle('active', Boolean(opts.accentOn?.()));
+    light(this.holdButton, Boolean(opts.holdOn?.()));
+    light(this.accentButton, Boolean(opts.accentOn?.()));
 
     const scale = opts.scale?.() ?? null;
     const selected = opts.selected?.();

@@ -4,7 +4,7 @@
 import { OSC_COUNT } from '../../vocabulary';
 import type { AudioEnginePlugin, OscPictures, TablePicture, VoicePicture } from '../engine/audio_engine_plugin';
 import { installMixin, type PelmatraApp } from '../shell/app';
-import { createEl, DEFAULT_NOTE, DEFAULT_VELOCITY, eventManager, midiNoteName, SVG_NS, textEl } from '../ui';
+import { createEl, DEFAULT_NOTE, DEFAULT_VELOCITY, eventManager, light, midiNoteName, SVG_NS, textEl } from '../ui';
 import {
   type Mark,
   oscLabel,
@@ -200,7 +200,7 @@ export class AppVoiceGraph {
 
   _lightGraphMode(this: PelmatraApp, host: HTMLElement): void {
     for (const button of host.querySelectorAll<HTMLElement>('.voice-graph-mode')) {
-      button.classList.toggle('active', button.dataset.view === this._graphMode);
+      light(button, button.dataset.view === this._graphMode);
     }
   }
 

@@ -3,7 +3,7 @@
 import { platform } from '../engine/platform';
 import { eventManager } from '../ui/event_manager';
 import { leaveField } from '../ui/focus';
-import { byId, cancelTopDialog, createEl, DIALOG_OVERLAY_SEL, type ElementId, textEl } from '../ui/html';
+import { byId, cancelTopDialog, createEl, DIALOG_OVERLAY_SEL, type ElementId, light, textEl } from '../ui/html';
 import { appears } from '../ui/unseen';
 import { asView, installMixin, type PelmatraApp } from './app';
 import type { ViewName } from './fields';
@@ -76,8 +76,8 @@ export class AppViews {
     for (const [view, id] of Object.entries(SCREENS)) {
       byId(id)?.classList.toggle('hidden', view !== this.activeView);
     }
-    byId('song-btn')?.classList.toggle('active', this.activeView === 'song');
-    byId('settings-btn')?.classList.toggle('active', this.activeView === 'settings');
+    light(byId('song-btn'), this.activeView === 'song');
+    light(byId('settings-btn'), this.activeView === 'settings');
   }
 
   _showHelp(this: PelmatraApp): void {

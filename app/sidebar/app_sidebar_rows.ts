@@ -13,6 +13,7 @@ import {
   Knob,
   type KnobHooks,
   type KnobOptions,
+  light,
   type SelectButton,
   textEl,
 } from '../ui';
@@ -131,7 +132,8 @@ export class AppSidebarRows {
       const lit = active ? ' active' : '';
       const tab = createEl('div', { class: `sb-tab${lit}` }, strip);
       const id = `sb-tab-${label}`;
-      const button = createEl('button', { type: 'button', class: `sb-tab-btn${lit}`, id }, tab);
+      const button = createEl('button', { type: 'button', class: 'sb-tab-btn', id }, tab);
+      light(button, active);
       button.textContent = label;
       if (onSelect) eventManager.on(button, 'click', onSelect);
       if (!onMore) continue;

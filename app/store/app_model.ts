@@ -24,6 +24,7 @@ import {
   UNNAMED_TRACK_PREFIX,
 } from '../../vocabulary';
 import { installMixin, type PelmatraApp } from '../shell/app';
+import { light } from '../ui';
 import type { Slot, SlotTrack } from './compose';
 import { snapshotGuard, snapshotGuardOn } from './guard';
 import { barsReadout, fmtBeats } from './meter';
@@ -285,7 +286,7 @@ export class AppModel {
     if (!this._emitTrackEdit(op, track, {})) return;
     this._refreshFromStore(() => {
       const place = this._viewedPos(track);
-      button?.classList.toggle('active', place !== null && this._kitFlagSet(key).has(place));
+      light(button, place !== null && this._kitFlagSet(key).has(place));
       this._refreshPadMuteClasses();
       if (!button && this.sidebarMode === 'pad' && this._selTrack === track) this._scheduleSidebarRender();
     });

@@ -3,7 +3,7 @@
 
 import { toEach } from '../engine/call';
 import { installMixin, type PelmatraApp } from '../shell/app';
-import { byId } from '../ui/html';
+import { byId, light } from '../ui/html';
 import { nextFrame } from './next_frame';
 import { isKitView, type StoreEngine } from './views';
 
@@ -82,7 +82,7 @@ export class AppReconcile {
       if (!(place >= 0)) continue;
       const label = this._trackLabel(place);
       if (button.textContent !== label) button.textContent = label;
-      button.classList.toggle('selected', place === selectedPad);
+      light(button, place === selectedPad, 'selected');
       button.classList.toggle('pad-muted', mutedPads.has(place));
       button.classList.toggle('pad-soloed', soloedPads.has(place));
     }

@@ -4,7 +4,7 @@
 import type { TrackId } from '../../vocabulary';
 import { installMixin, type PelmatraApp } from '../shell/app';
 import { dragTarget } from '../store/drag_target';
-import { byId, textEl } from '../ui';
+import { byId, light, textEl } from '../ui';
 import { feedbackDevice } from './feedback';
 
 const RECORD_REDRAW_MS = 120;
@@ -14,7 +14,7 @@ const HINT_MS = 12_000;
 export class AppRecording {
   _toggleRecord(this: PelmatraApp): void {
     this.recording = !this.recording;
-    byId('record-btn')?.classList.toggle('active', this.recording);
+    light(byId('record-btn'), this.recording);
     if (this.recording) {
       this._maybeShowMidiThruHint();
       this._pushRecordConfig();

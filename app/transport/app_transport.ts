@@ -3,7 +3,7 @@
 
 import type { RemoteTransportEvent } from '../../vocabulary';
 import { installMixin, type PelmatraApp } from '../shell/app';
-import { appears, byId, type ElementId, eventManager, isUnseen } from '../ui';
+import { appears, byId, type ElementId, eventManager, isUnseen, light } from '../ui';
 import { trailOf } from './playhead';
 
 export class AppTransport {
@@ -80,7 +80,7 @@ export class AppTransport {
   }
 
   _paintTransportButtons(this: PelmatraApp): void {
-    byId('play-btn')?.classList.toggle('active', this.playing);
+    light(byId('play-btn'), this.playing);
     byId('stop-btn')?.classList.toggle('active', !this.playing);
   }
 

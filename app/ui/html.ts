@@ -51,6 +51,12 @@ export function byId<E extends HTMLElement = HTMLElement>(id: ElementId): E | nu
   return document.getElementById(id) as E | null;
 }
 
+/** Shows that a button is on, to the eye and to whoever has the page read out. */
+export function light(button: Element | null | undefined, on: boolean, look = 'active'): void {
+  button?.classList.toggle(look, on);
+  button?.setAttribute('aria-pressed', String(on));
+}
+
 const ONE_CLASS = /^\.([A-Za-z]+[A-Za-z0-9-]*)$/;
 
 /** A single class answers the live collection, any other selector the matches of this moment, a list itself. */

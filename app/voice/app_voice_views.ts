@@ -3,7 +3,7 @@
 
 import { type ParamMap, padParamValue, type TrackId } from '../../vocabulary';
 import { installMixin, type PelmatraApp } from '../shell/app';
-import { createEl, eventManager, type Option, textEl } from '../ui';
+import { createEl, eventManager, light, type Option, textEl } from '../ui';
 
 const MACHINE_OPTS: readonly Option[] = [
   ['poly', 'Poly synth'],
@@ -120,7 +120,7 @@ export class AppVoiceViews {
     const row = createEl('div', { class: 'sb-ms-row' }, head);
     const msBtn = (label: 'mute' | 'solo', key: 'muted' | 'soloed', op: 'togglePadMuted' | 'togglePadSoloed') => {
       const button = createEl('button', { type: 'button', class: `mix-${label}-btn sb-ms-btn` }, row);
-      button.classList.toggle('active', this._kitFlagSet(key).has(this.selectedPad));
+      light(button, this._kitFlagSet(key).has(this.selectedPad));
       createEl('img', { src: `img/${label}.svg`, class: 'bi-sm', alt: '' }, button);
       textEl('span', 'sb-ms-label', label, button);
       eventManager.on(button, 'click', () => this._togglePadFlag(track, key, op, button));
