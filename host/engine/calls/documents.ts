@@ -4,7 +4,7 @@ import { inJson } from '../door';
 import { Fault, idOf, textOf } from '../fault';
 import { isFileKind } from '../files/container';
 import type { Descriptors } from '../files/descriptors';
-import type { Documents, Read, Target } from '../files/documents';
+import { bareName, type Documents, namedAfter, type Read, type Target } from '../files/documents';
 import { type Opened, opened, withKitFrom, withPatternFrom } from '../store/parts';
 import type { ProjectStore } from '../store/store';
 import type { Sources } from './sources';
@@ -18,13 +18,6 @@ function targetOf(kind: unknown, id: unknown): Target {
   return kind === 'pattern' ? { kind, id: idOf('pat', id) } : { kind, id: idOf('pad', id) };
 }
 
-/** A file's name without its folders and extension. */
-const bareName = (name: string): string =>
-  name
-    .replace(/^.*[/\\]/s, '')
-    .replace(/\.[^.]*$/s, '')
-    .trim();
-
 /** `keepStorage` asks the browser to spare what this page has stored when room gets short. */
 export function documentActions(
   documents: Documents,
@@ -34,10 +27,10 @@ export function documentActions(
   keepStorage: () => void,
 ) {
   /** A project that would have replaced unsaved work: it waits for the user's answer. */
-  let held: Held | null = null;
+  let held: { readonly file: Held; readonly name: string } | null = null;
 
-  const install = ({ document, lost }: Held) => {
-    store.install(document, { kind: 'load' });
+  const install = ({ document, lost }: Held, name?: string) => {
+    store.install({ ...document, project: namedAfter(document.project, name) }, { kind: 'load' });
     return { ok: true, kitId: null, dropped: document.dropped, lost };
   };
 
@@ -83,7 +76,7 @@ export function documentActions(
         if (kind !== 'project' && !/^pat\d+$/.test(id)) return { misuse: `"${id}" is no pattern to land in` };
         const file = await documents.read(reader, kind);
         if (!file.ok) return file;
-        return kind === 'project' ? install(file) : landed(file, id as PatternId, withKit);
+        return kind === 'project' ? install(file, reader.name) : landed(file, id as PatternId, withKit);
       }),
 
     fileOpen: (fd: number, name: string) =>
@@ -92,16 +85,16 @@ export function documentActions(
         if (!file.ok) return file;
         const { kind } = file;
         if (kind !== 'project') return beside(kind, file, bareName(textOf(name)));
-        if (!store.unsavedChanges()) return { ...install(file), kind };
-        held = file;
+        if (!store.unsavedChanges()) return { ...install(file, textOf(name)), kind };
+        held = { file, name: textOf(name) };
         return { ok: true, kind, held: true };
       }),
 
     async fileOpenHeld(land: boolean) {
-      const file = held;
+      const waiting = held;
       held = null;
-      if (!file) return { ok: false, error: 'nothing', message: 'No file is waiting to be opened.' };
-      return land ? { ...install(file), kind: 'project' } : { ok: true, dropped: true };
+      if (!waiting) return { ok: false, error: 'nothing', message: 'No file is waiting to be opened.' };
+      return land ? { ...install(waiting.file, waiting.name), kind: 'project' } : { ok: true, dropped: true };
     },
   });
 }

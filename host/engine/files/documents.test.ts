@@ -49,6 +49,35 @@ describe('a file', () => {
     expect(await other.call('fileOpenHeld', true)).toMatchObject({ ok: false, error: 'nothing' });
   });
 
+  it('gives its name to a project that has none, also to what undo brings back', async () => {
+    const { store, call, descriptors, edit } = await filled();
+    const name = () => store.project.info.name;
+    const save = async (file: string) => {
+      const out = Object.assign(new MemoryWriter(), { name: file });
+      expect(await call('fileSave', 'project', '', descriptors.offerWriter(out))).toMatchObject({ ok: true });
+      expect(store.projectSaveCommitted()).toBe(true);
+      expect(store.unsavedChanges()).toBe(false);
+      return out.bytes;
+    };
+    await save('Project.pelmatra-project');
+    expect(name()).toBe('');
+    const bytes = await save('Evening.pelmatra-project');
+    expect(name()).toBe('Evening');
+    store.undo();
+    expect([name(), store.unsavedChanges()]).toEqual(['Evening', true]);
+    store.redo();
+    expect([name(), store.unsavedChanges()]).toEqual(['Evening', false]);
+    await save('Night.pelmatra-project');
+    expect(name()).toBe('Evening');
+
+    const other = device();
+    await other.call('fileOpen', other.open(bytes), 'Morning.pelmatra-project');
+    expect([other.store.project.info.name, other.store.unsavedChanges()]).toEqual(['Morning', false]);
+    edit('setProjectName', { name: 'Ours' });
+    await other.call('fileOpen', other.open(await save('Theirs')), 'Theirs');
+    expect(other.store.project.info.name).toBe('Ours');
+  });
+
   it('lands in a pattern with its kit or without, as one entry each', async () => {
     const { file } = await filled();
     const [kit, pattern] = [await file('kit'), await file('pattern')];

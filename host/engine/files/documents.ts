@@ -79,6 +79,23 @@ const GONE = { ok: false, error: 'nothing', message: 'There is nothing left to s
 /** Bytes of wavetables. So many take more than a minute to make; sixty-four of the usual length, all different, a quarter. */
 const TABLES_MOST = 2 ** 32;
 
+/** A file's name without its folders and extension. */
+export const bareName = (name: string): string =>
+  name
+    .replace(/^.*[/\\]/s, '')
+    .replace(/\.[^.]*$/s, '')
+    .trim();
+
+/** What a project without a name is called, its file too. */
+const NAMELESS = 'Project';
+
+/** A project that nobody has named goes by the name of its file. */
+export function namedAfter(project: Project, file = ''): Project {
+  const name = bareName(file);
+  if (project.info.name || !name || name === NAMELESS) return project;
+  return { ...project, info: { ...project.info, name } };
+}
+
 /** Counts what is written, also where nothing is. */
 class Tally {
   bytes = 0;
@@ -101,7 +118,7 @@ export class Documents {
   async save(target: Target, out: Writer): Promise<Saved> {
     const tree = this.store.asked.settled;
     const saved = await this.write(tree, target, out);
-    if (saved.ok && target.kind === 'project') this.store.stageSaved(tree);
+    if (saved.ok && target.kind === 'project') this.store.stageSaved(namedAfter(tree, out.name));
     return saved;
   }
 

@@ -70,6 +70,11 @@ export class History {
     return this.step(this.redos, this.undos, now);
   }
 
+  /** Changes what every tree holds, as if it had always been so. */
+  rewrite(change: (tree: Project) => Project): void {
+    for (const list of [this.undos, this.redos]) list.splice(0, list.length, ...list.map(change));
+  }
+
   clear(): void {
     this.undos.length = 0;
     this.redos = [];

@@ -23,9 +23,9 @@ export class SavedMark {
     this.staged = tree;
   }
 
-  commit(): boolean {
+  commit(): Project | null {
     const { staged } = this;
     if (staged) this.set(staged);
-    return staged !== null;
+    return staged;
   }
 }

@@ -23,7 +23,7 @@ export type Origin =
   | { readonly kind: 'edit'; readonly edit: Raw }
   /** A controller moved the sound first: what plays may be newer than what is stored now. */
   | { readonly kind: 'reflect'; readonly kit: KitId; readonly track: TrackId | null; readonly name: string }
-  | { readonly kind: 'history' | 'load' | 'import' | 'preview' | 'record' | 'rig' };
+  | { readonly kind: 'history' | 'load' | 'import' | 'preview' | 'record' | 'rig' | 'named' };
 
 export interface Change {
   readonly gen: number;
@@ -216,7 +216,17 @@ export class ProjectStore {
 
   /** False when no file was written. */
   projectSaveCommitted(): boolean {
-    return this.mark.commit();
+    const saved = this.mark.commit();
+    if (saved) this.nameAs(saved);
+    return saved !== null;
+  }
+
+  /** A project without a name takes the one that it was saved under, and no undo takes it back. */
+  private nameAs({ info: { name } }: Project): void {
+    if (!name || this.project.info.name) return;
+    const named = (tree: Project) => (tree.info.name ? tree : { ...tree, info: { ...tree.info, name } });
+    this.history.rewrite(named);
+    this.change(named(this.project), [], { kind: 'named' });
   }
 
   /** Picking a device is no edit of the music: it has no entry, and no undo takes it back. */
