@@ -45,7 +45,10 @@ export function fakeMidi(): void {
     send(bytes: number[], due = 0): void {
       if (this.state !== 'connected') throw new DOMException('gone', 'InvalidStateError');
       const at = performance.now();
-      desk.sent.push({ to: this.name, bytes: [...bytes], due: Math.max(due, at), at });
+      const begins = bytes.flatMap((byte, n) => (byte >= 0x80 ? [n] : []));
+      for (const [n, from] of begins.entries()) {
+        desk.sent.push({ to: this.name, bytes: bytes.slice(from, begins[n + 1]), due: Math.max(due, at), at });
+      }
     }
   }
   const ports = ['Keys', 'Synth', 'Taken'].flatMap((name, n) => [

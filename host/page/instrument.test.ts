@@ -25,5 +25,17 @@ test('nothing falls between the number of a parameter and its value, also when t
   for (const value of [9, 0, 8]) for (const number of [1, 2]) turn(number, value, 10);
   instrument.letGo(0);
   const heard = sent.toSorted((a, b) => a.due - b.due).map(({ bytes }) => bytes);
-  expect(heard).toEqual([9, 0, 8, 0].flatMap((value) => [1, 2].flatMap((number) => set(number, value))));
+  expect(heard).toEqual([9, 0, 8, 0].flatMap((value) => [1, 2].map((number) => set(number, value).flat())));
+});
+
+test('a key goes up before it comes down again, and down before it goes up, however late it is', () => {
+  const sent: (readonly [due: number, status: number])[] = [];
+  const instrument = new Instrument({ send: ([status], due = 0) => sent.push([due, status]) });
+  const key = (status: number, due: number) => instrument.send([[status, 60, 9]], due, 0);
+  key(0x90, 10);
+  key(0x80, 20);
+  key(0x90, 20);
+  key(0x80, 5);
+  expect(sent.toSorted(([a], [b]) => a - b).map(([, status]) => status)).toEqual([0x90, 0x80, 0x90, 0x80]);
+  expect(new Set(sent.map(([due]) => due)).size).toBe(4);
 });

@@ -9,6 +9,8 @@ type Bytes = readonly number[];
 const CLOCK = 0xf8;
 const START = 0xfa;
 const STOP = 0xfc;
+/** Browsers time each message by itself, and two of one moment may change places. */
+const HAIR_MS = 0.1;
 
 export class Instrument {
   /** By what it is: when it was last moved, and what brings it to rest unless it is there. */
@@ -24,12 +26,15 @@ export class Instrument {
 
   constructor(private readonly port: Pick<MIDIOutput, 'send'>) {}
 
-  /** Nothing falls between messages that belong together. Times in ms of the page's clock; what is due already goes at once. */
+  /**
+   * Messages that belong together leave as one: nothing falls between them. Times in ms of the page's clock; what is due
+   * already goes at once.
+   */
   send(messages: readonly Bytes[], due: number, now: number, raised = raisedBy(messages[0])): void {
     const [[status]] = messages;
     let at = Math.max(due, now);
-    // An end may be sent in haste, and still comes behind its beginning.
-    if (raised) at = Math.max(at, (this.moved.get(raised.what)?.at ?? 0) + (raised.up ? 0 : 1));
+    // An end may be sent in haste, and still comes behind its beginning; a key goes up before it comes down again.
+    if (raised) at = Math.max(at, (this.moved.get(raised.what)?.at ?? 0) + (raised.up ? HAIR_MS : 1));
     // Sent with less delay than the last start or stop was, it would come before that: a clock would count for nothing, a
     // stop would stop nothing, and a start would be stopped.
     if (status >= CLOCK && status <= STOP) at = Math.max(at, this.turnedAt);
@@ -38,7 +43,7 @@ export class Instrument {
       return;
     }
     try {
-      for (const bytes of messages) this.port.send(bytes as number[], at > now ? at : undefined);
+      this.port.send(messages.flat(), at > now ? at : undefined);
     } catch {
       // It has left this very moment. What it holds is still owed.
       return;

@@ -43,6 +43,9 @@ interface Held extends Route {
   readonly raised: Raised;
 }
 
+/** The switch comes before the note, in ms. */
+const GLIDE_AHEAD = 1;
+
 const placeOf = ({ device, channel }: Route): string => `${device} ${channel}`;
 const keyOf = ({ device }: Route, { what }: Raised): string => `${device} ${what}`;
 
@@ -136,7 +139,7 @@ export class Sender {
   private glide({ track, glide, frame }: MidiOut & { readonly kind: 'noteOn' }, route: Route): void {
     const message = controller(route.channel, GLIDE, glide ? 127 : 0);
     const held = this.held.get(keyOf(route, raisedBy(message)!));
-    if (glide !== (held?.by === 'glide')) this.raise(track, 'glide', route, [message], frame);
+    if (glide !== (held?.by === 'glide')) this.raise(track, 'glide', route, [message], frame, -GLIDE_AHEAD);
   }
 
   /** Without music the last note of an instrument is the last to glide. */
@@ -148,14 +151,14 @@ export class Sender {
   }
 
   /** Sends what will have to be let go. A key that is down already comes up first. */
-  private raise(track: TrackId, by: Held['by'], route: Route, messages: readonly Bytes[], frame = -1): void {
+  private raise(track: TrackId, by: Held['by'], route: Route, messages: readonly Bytes[], frame = -1, late = 0): void {
     const raised = raisedBy(messages[0]);
     if (raised) {
       const key = keyOf(route, raised);
       if (typeof by === 'number') this.letGo((_, other) => other === key, frame);
       this.hold({ ...route, track, by, raised });
     }
-    this.to(route, messages, frame);
+    this.to(route, messages, frame, late);
   }
 
   private hold(one: Held): void {
