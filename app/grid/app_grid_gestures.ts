@@ -22,7 +22,7 @@ export class AppGridGestures {
     eventManager.on(container, 'pointerdown', (event) => {
       // By the browser's own hit test: where entries overlap, the one on top.
       const cell = event.target instanceof Element && event.target.closest<HTMLElement>('.seq-step[data-track]');
-      if (!cell || event.button !== 0) return;
+      if (!cell) return;
       const { track, step } = cell.dataset;
       if (track && step && /^\d+$/.test(step)) this._onStepPointerDown(event, track as TrackId, Number(step));
     });

@@ -50,7 +50,7 @@ export class AppGridTracks {
     eventManager.on(el, 'pointerdown', (event) => {
       this._padHoldFired = false;
       this._endPadNameHold();
-      if (event.button === 0) this._padNameHold = this._startPadNameHold(event, track);
+      this._padNameHold = this._startPadNameHold(event, track);
     });
     eventManager.on(el, 'click', (tap) => this._onPadNameClick(track, tap));
   }

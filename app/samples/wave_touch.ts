@@ -70,7 +70,6 @@ export class WaveTouch {
 
   private press(event: PointerEvent): void {
     event.preventDefault();
-    if (event.button > 0) return;
     this.box = sampleSurfaceBox(this.svg);
     holdPointer(this.svg, event.pointerId);
     const from = { x: event.clientX, y: event.clientY };

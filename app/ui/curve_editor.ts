@@ -312,7 +312,7 @@ export class CurveEditor {
 
   private _press(event: PointerEvent): void {
     event.preventDefault();
-    if (event.button > 0 || (this.grab && this.grab.pointer !== event.pointerId)) return;
+    if (this.grab && this.grab.pointer !== event.pointerId) return;
     clearTimeout(this.longPress);
     this.draft = null;
     const pos = this._evPos(event);

@@ -254,7 +254,7 @@ export class Knob<V = number> {
     });
     // Not claimed: the browser still has to tell a double click.
     this.svg.addEventListener('mousedown', (event) => {
-      if (event.button === 0 && !this.press) this._grab('mouse', event, event.timeStamp);
+      if (!this.press) this._grab('mouse', event, event.timeStamp);
     });
     this.svg.addEventListener(
       'touchstart',

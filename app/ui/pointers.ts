@@ -214,9 +214,14 @@ function drop(event: Event): void {
   event.stopPropagation();
 }
 
+/** Only the first button of a mouse presses. What the others do is the browser's alone. */
+function onAnyButton(event: MouseEvent): void {
+  if (event.button > 0) event.stopPropagation();
+}
+
 function onDown(event: PointerEvent): void {
   const { pointerId: pointer, pointerType: kind, clientX: x, clientY: y, timeStamp: at, target } = event;
-  if (!(event.isTrusted || isLone(pointer)) || !(target instanceof Element)) return;
+  if (event.button > 0 || !(event.isTrusted || isLone(pointer)) || !(target instanceof Element)) return;
   // The first of its kind: the lifts of all others were lost.
   if (event.isPrimary) {
     endAll((press) => press.kind === kind);
@@ -386,6 +391,7 @@ function onKey(event: KeyboardEvent): void {
 }
 
 function watch(): void {
+  for (const name of ['pointerdown', 'mousedown', 'mouseup'] as const) addEventListener(name, onAnyButton, true);
   addEventListener('pointerdown', onDown, true);
   addEventListener('pointerup', onUp, true);
   addEventListener('pointercancel', onCancel, true);

@@ -105,6 +105,45 @@ test('a drag is over when the button came up elsewhere, or another window was op
   expect(errors).toEqual([]);
 });
 
+test('only the first button of a mouse plays, turns and drags', async () => {
+  const { page, mouse, press, errors } = await open();
+  const at = async (selector: string) => {
+    const thing = page.locator(selector).first();
+    await aim(thing);
+    const { x, y, width, height } = (await thing.boundingBox())!;
+    await mouse.move(x + width / 2, y + height * 0.8);
+  };
+  const held = () => page.evaluate(() => app._kbHeld.size);
+  await page.locator('.seq-step.active').first().click();
+  await page.evaluate(() => app._openTrackList());
+  const before = await stored(page);
+  const drags = async (...selectors: string[]) => {
+    for (const button of ['right', 'middle'] as const) {
+      for (const selector of selectors) {
+        await at(selector);
+        await mouse.down({ button });
+        expect(await held()).toBe(0);
+        const { x, y } = (await page.locator(selector).first().boundingBox())!;
+        await mouse.move(x + 40, y + 110, { steps: 3 });
+        await mouse.up({ button });
+      }
+    }
+    expect(await stored(page)).toEqual(before);
+  };
+  await drags('#list-reorder-dialog .manage-handle');
+  await press('Escape');
+  await drags('.kb-keys [data-semi="7"]', '.seq-step.active');
+
+  await at('.kb-keys [data-semi="0"]');
+  await mouse.down();
+  await mouse.down({ button: 'right' });
+  await mouse.up({ button: 'right' });
+  expect(await held()).toBe(1);
+  await mouse.up();
+  expect(await held()).toBe(0);
+  expect(errors).toEqual([]);
+});
+
 test('a comma is a point in every number field, wherever it is typed', async () => {
   const { page, press, errors } = await open();
   const type = async (text: string) => {
