@@ -12,7 +12,7 @@ import {
   UNSAVED,
 } from '../../../vocabulary';
 import { storageTrouble } from '../files/file_store';
-import { type BranchRow, changedBranches, isFollow } from '../store/branches';
+import { type BranchRow, isFollow } from '../store/branches';
 import type { Loaded, Refused } from '../store/load';
 import { sameWork } from '../store/saved_mark';
 import { type Change, ProjectStore, replayed } from '../store/store';
@@ -109,8 +109,8 @@ export class LiveFile {
   private begun = 0;
   /** What did not load: kept aside before it is written over. */
   private unread: KeptProject[] = [];
-  /** The row with which a whole project came in the place of another: Infinity while the file has heard nothing of it. */
-  private replaced = 0;
+  /** Another project has come here, and the file has heard nothing of it. */
+  private replaces = false;
   /** How often the file has come to this tab, or its newest state. */
   private reign = 0;
   /** The latest reign that put another tab's newer state in the place of ours. */
@@ -212,15 +212,20 @@ export class LiveFile {
     this.installing = true;
     this.store.install(loaded, { kind: 'load' }, save.marked && !changed ? undefined : null);
     this.installing = false;
-    this.replaced = 0;
+    this.replaces = false;
     this.begun = save.row;
-    const last = this.log?.last ?? 0;
-    this.log?.holds(last, this.store.project);
-    const whole = count === last - save.row;
-    // Behind a row that does not fit, no later one would ever be replayed; and of two saves both have to read.
+    const whole = count === (this.log?.last ?? 0) - save.row;
+    this.knows(save.row + count, this.store.project);
+    // Of two saves both have to read.
     if (this.owns && !(whole && this.intact)) this.saveIn(0);
     else if (this.owns && changed) this.saveIn(LOG_AGE);
     return whole;
+  }
+
+  /** The file holds this project, up to that row. */
+  private knows(row: number, project: Project): void {
+    this.log?.holds(row, project);
+    if (this.owner.isOwner) void this.log?.cut().catch(inVain);
   }
 
   /** Reads what is there and installs nothing. */
@@ -296,12 +301,18 @@ export class LiveFile {
     const wait = await this.canWait(log, verify, durability === 'strict');
     if (wait) this.saveIn(wait);
     if (wait === null) {
-      for (const project of this.unread) await this.copies.keep(project, 'unread');
-      this.unread = [];
       try {
+        for (const project of this.unread) await this.copies.keep(project, 'unread');
+        this.unread = [];
+        log.bringBack(this.store.settled, this.store.counters);
         await this.put(log, durability);
       } catch (error) {
-        if (!(error instanceof Robbed)) throw error;
+        if (!(error instanceof Robbed)) {
+          if (this.isNew) await log.withdraw().catch(inVain);
+          // What comes now stands where that was.
+          this.begun = Math.min(this.begun, log.last);
+          throw error;
+        }
         this.owns = false;
         this.keepStraySoon();
         await pause(LATE_WORD);
@@ -318,7 +329,7 @@ export class LiveFile {
 
   /** No save holds this project yet: a power cut would bring back another one. */
   private get isNew(): boolean {
-    return !this.newest || this.replaced > this.newest.row;
+    return !this.newest || this.replaces || this.log?.isNew === true;
   }
 
   private async readsBack(): Promise<boolean> {
@@ -358,7 +369,7 @@ export class LiveFile {
     this.newest = save;
     this.intact = true;
     this.number = save.number;
-    if (this.owns && this.replaced === Infinity) this.replaced = row;
+    if (this.owns) this.replaces = false;
     const isFirst = !log.kept.project;
     log.holds(row, project);
     if (isFirst) this.logRest(log);
@@ -409,7 +420,7 @@ export class LiveFile {
    */
   private async keepOusted(known: Project | null): Promise<boolean> {
     const { log, newest, store } = this;
-    if (!known || this.replaced < Infinity || !this.hasStrayed(known)) return false;
+    if (!known || !this.replaces || !this.hasStrayed(known)) return false;
     if (newest?.marked && !log?.changed) return false;
     await this.copies.keep({ text: documentText(known, store.counters), at: newest?.at ?? Date.now() }, 'tab');
     return true;
@@ -421,17 +432,16 @@ export class LiveFile {
     const { settled, counters } = this.store;
     if (!project) this.saveIn(0);
     if (!project || settled === project) return;
-    log.add(changedBranches(project, settled, counters), settled);
-    if (this.replaced < Infinity) return;
-    this.replaced = log.last;
-    this.saveIn(0);
+    log.add(project, settled, counters, this.replaces);
+    if (this.replaces) this.saveIn(0);
+    this.replaces = false;
   }
 
   /** Goes on from the file's newest state where that has moved since we knew it; our own changes become a copy. */
   private async catchUp(log: Log): Promise<boolean> {
     const { store } = this;
-    const { project, row } = log.kept;
-    this.replaced = this.replaced > row ? Infinity : 0;
+    const { project } = log.kept;
+    this.replaces ||= log.isUnheard;
     log.forget();
     const found = await this.find();
     if (!('document' in found)) {
@@ -441,7 +451,7 @@ export class LiveFile {
     const newest = replayed(found.document, found.rows);
     const known = project && store.readDocument(documentText(project, store.counters));
     if (project && known?.ok && sameWork(known.project, newest.loaded.project)) {
-      log.holds(log.last, project);
+      this.knows(found.save.row + newest.rows, project);
       return false;
     }
     // A finger may be on its way meanwhile.
@@ -518,13 +528,13 @@ export class LiveFile {
     this.store.takeIn();
     if (!this.log) return;
     if (!this.owns) this.keepStraySoon();
-    else if (this.log.changed > this.begun) void this.saveByItself('strict');
+    else if (this.isNew || this.log.changed > this.begun) void this.saveByItself('strict');
   }
 
   private follow({ savedBefore, savedAfter, origin }: Change): void {
     if (this.installing || savedBefore === savedAfter || !this.log) return;
     if (!this.owns) {
-      if (origin.kind === 'load') this.replaced = Infinity;
+      if (origin.kind === 'load') this.replaces = true;
       if (this.owner.isOwner) this.saveIn(0);
       return;
     }
@@ -534,12 +544,12 @@ export class LiveFile {
       this.saveIn(0);
       return;
     }
-    this.log.add(changedBranches(savedBefore, savedAfter, this.store.counters), savedAfter);
+    const replaces = origin.kind === 'load';
+    this.log.add(savedBefore, savedAfter, this.store.counters, replaces);
     const { last, changed } = this.log;
-    if (origin.kind === 'load') this.replaced = last;
     // The next start need not know more of a look than the log does.
     if (changed < last) return;
-    this.saveIn(origin.kind === 'load' || last - this.begun >= ROWS_PER_SAVE ? 0 : LOG_AGE);
+    this.saveIn(replaces || last - this.begun >= ROWS_PER_SAVE ? 0 : LOG_AGE);
   }
 
   /** The sooner of two counts. */

@@ -3,7 +3,8 @@
  * gathers while a write is under way goes with the next.
  */
 import type { Project } from '../../../vocabulary';
-import { type BranchRow, isFollow } from '../store/branches';
+import { type BranchRow, changedBranches, isFollow } from '../store/branches';
+import type { Counters } from '../store/ids';
 import { type Pen, Robbed } from './pen';
 
 interface Entry {
@@ -22,6 +23,10 @@ export class Log {
   kept: { readonly row: number; readonly project: Project | null } = { row: 0, project: null };
   /** The first row that could not be written: no later one counts until a save holds it. */
   private missing = Infinity;
+  /** The newest row with which a whole project came in the place of `before`, until a save holds it. */
+  private arrival: { readonly number: number; readonly before: Project } | null = null;
+  /** Its row has been taken back. */
+  private withdrawn = false;
   private waiting: Entry[] = [];
   private writing = false;
   private hearers: { readonly row: number; readonly done: () => void }[] = [];
@@ -33,13 +38,61 @@ export class Log {
     private readonly onRobbed: () => void,
   ) {}
 
-  add(row: BranchRow, after: Project): void {
+  /** No save holds the newest project that has come as a whole. */
+  get isNew(): boolean {
+    return this.arrival !== null;
+  }
+
+  /** And no row either: the file has heard nothing of it. */
+  get isUnheard(): boolean {
+    return this.arrival !== null && (this.withdrawn || this.arrival.number > this.kept.row);
+  }
+
+  /** `replaces`: a whole project has come in the place of another. */
+  add(before: Project, after: Project, counters: Counters, replaces = false): void {
+    const row = changedBranches(before, after, counters);
     const follows = isFollow(row);
+    if (this.withdrawn) {
+      // A place in this project means nothing to the one before.
+      if (!follows) this.bringBack(after, counters, replaces);
+      return;
+    }
     if (!follows || !this.follows) this.last++;
     this.follows = follows;
     if (!follows) this.changed = this.last;
+    if (replaces) this.arrival = { number: this.last, before };
     this.waiting.push({ number: this.last, row, after });
     if (!this.writing) void this.write();
+  }
+
+  /** No save could take the project that has come: the next start finds the one before, unless more is done with it. */
+  async withdraw(): Promise<void> {
+    await this.isWhole();
+    if (!this.arrival || this.withdrawn) return;
+    const { number, before } = this.arrival;
+    if (this.changed > number || this.missing < number) return;
+    this.withdrawn = true;
+    this.missing = Infinity;
+    this.arrival = { number: number - 1, before };
+    this.kept = { row: number - 1, project: before };
+    await this.cut();
+  }
+
+  /** Its row stands there again, for a change that was made in it or a save that tries again. */
+  bringBack(project: Project, counters: Counters, replaces = true): void {
+    if (!this.withdrawn || !this.kept.project) return;
+    this.withdrawn = false;
+    this.add(this.kept.project, project, counters, replaces);
+  }
+
+  /** What lies behind the rows that count is never replayed, and makes room for what comes now. */
+  async cut(): Promise<void> {
+    const { row } = this.kept;
+    if (row >= this.last) return;
+    this.last = row;
+    this.changed = Math.min(this.changed, row);
+    this.follows = false;
+    await this.pen.write('log', (log) => log.delete(IDBKeyRange.lowerBound(row + 1)), 'relaxed');
   }
 
   /** A save begins: it holds the newest row, and what comes now stands behind it. */
@@ -58,6 +111,11 @@ export class Log {
   /** The file holds this, as a save or as it was read. */
   holds(row: number, project: Project): void {
     if (this.missing <= row) this.missing = Infinity;
+    if (this.arrival && this.arrival.number <= row) this.arrival = null;
+    this.reaches(row, project);
+  }
+
+  private reaches(row: number, project: Project): void {
     if (row >= this.kept.row) this.kept = { row, project };
   }
 
@@ -68,6 +126,8 @@ export class Log {
     this.last = 0;
     this.changed = 0;
     this.follows = false;
+    this.arrival = null;
+    this.withdrawn = false;
     this.kept = { ...this.kept, row: 0 };
   }
 
@@ -84,7 +144,7 @@ export class Log {
           for (const { number, row } of rows) log.put(row, number);
         };
         await this.pen.write('log', step, 'relaxed');
-        if (newest.number < this.missing) this.holds(newest.number, newest.after);
+        if (newest.number < this.missing) this.reaches(newest.number, newest.after);
       } catch (error) {
         if (error instanceof Robbed) this.onRobbed();
         else {

@@ -127,6 +127,8 @@ const notesStored = (...stores: string[]): Set<string> =>
     ),
   );
 
+const isSave = (value: unknown): boolean => typeof (value as { readonly text?: string }).text === 'string';
+
 async function opened(): Promise<OpenTab> {
   const tab = new OpenTab();
   await browser.pass(3000);
@@ -348,6 +350,52 @@ test('a full disk keeps no project from opening', async () => {
   browser.refused = () => false;
   await edited(second, 'c');
   expect(second.kept).toEqual(['a', 'b', 'c']);
+});
+
+test.each(['was there', 'starts'])('what a tab that %s does behind a gap in the log is logged', async (how) => {
+  browser = new FakeBrowser();
+  const first = await opened();
+  await edited(first, 'a');
+  for (const note of ['b', 'c']) {
+    first.edit(note);
+    await browser.pass(100);
+  }
+  const rows = browser.records.filter(([store, key]) => store === 'log' && key !== 0);
+  browser.spoil(rows[rows.length - 2], null);
+  browser.refused = isSave;
+  if (how === 'starts') await first.end('crashed');
+  const next = await opened();
+  expect(next.notes).toEqual(['a']);
+  if (how === 'was there') await first.end('crashed');
+  await browser.pass(3000);
+  next.edit('d');
+  await browser.pass(100);
+  await next.end('crashed');
+  expect((await opened()).notes).toEqual(['a', 'd']);
+});
+
+test('a loaded project that no save can take gives way to the one before, until more is done with it', async () => {
+  browser = new FakeBrowser();
+  let tab = await opened();
+  await edited(tab, 'a');
+  browser.refused = isSave;
+  for (const [begun, more, found] of [
+    [['b'], '', ['a']],
+    [['b', 'c'], '', ['a']],
+    [['b', 'c'], 'more', ['c', 'more']],
+  ] as const) {
+    for (const note of begun) {
+      tab.begin(note);
+      tab.save();
+      await browser.pass(500);
+      tab.look(2);
+    }
+    if (more) await edited(tab, more);
+    expect(tab.kept).not.toContain(begun[0]);
+    await tab.end('closed');
+    tab = await opened();
+    expect(tab.notes).toEqual(found);
+  }
 });
 
 test('a project that breaks its starts is put aside, the empty one in its place never', async () => {
