@@ -88,23 +88,44 @@ const FAR_PX = 40;
 /** The browser goes back this soon behind the lift. */
 const SWIPED_MS = 1000;
 
+/** Whether the browser may scroll sideways from there. Where it may not, it makes no swipe of a drag. */
+function scrollsSideways(target: EventTarget): boolean {
+  for (let at = target instanceof Element ? target : null; at; at = at.parentElement) {
+    if (/^(none|pan-y)$/.test(getComputedStyle(at).touchAction)) return false;
+  }
+  return true;
+}
+
 /**
  * Tells whether a finger has just been drawn sideways over the page. Past the end of what it scrolls some browsers take that
  * for the way back, whatever the styles say.
  */
 function followSwipes(): () => boolean {
-  let from = Number.NaN;
+  /** Where each finger came down that may still become a swipe. */
+  const landed = new Map<number, { readonly x: number; readonly y: number }>();
   let at = Number.NEGATIVE_INFINITY;
-  const where = ({ changedTouches }: TouchEvent) => changedTouches[0]?.clientX ?? Number.NaN;
   const options = { capture: true, passive: true };
-  addEventListener('touchstart', (event) => (from = where(event)), options);
-  for (const name of ['touchmove', 'touchend'] as const) {
-    const follow = (event: TouchEvent) => {
-      const isInside = from > EDGE_PX && from < innerWidth - EDGE_PX;
-      if (isInside && Math.abs(where(event) - from) > FAR_PX) at = performance.now();
-    };
-    addEventListener(name, follow, options);
-  }
+  const begin = ({ changedTouches }: TouchEvent) => {
+    for (const { identifier, clientX: x, clientY: y } of changedTouches) {
+      if (x > EDGE_PX && x < innerWidth - EDGE_PX) landed.set(identifier, { x, y });
+    }
+  };
+  const follow = ({ changedTouches }: TouchEvent) => {
+    for (const { identifier, clientX, clientY, target } of changedTouches) {
+      const from = landed.get(identifier);
+      const far = from ? Math.abs(clientX - from.x) : 0;
+      if (!from || far <= FAR_PX || far < Math.abs(clientY - from.y)) continue;
+      if (scrollsSideways(target)) at = performance.now();
+      else landed.delete(identifier);
+    }
+  };
+  const end = (event: TouchEvent) => {
+    follow(event);
+    for (const { identifier } of event.changedTouches) landed.delete(identifier);
+  };
+  addEventListener('touchstart', begin, options);
+  addEventListener('touchmove', follow, options);
+  for (const name of ['touchend', 'touchcancel'] as const) addEventListener(name, end, options);
   return () => performance.now() - at < SWIPED_MS;
 }
 

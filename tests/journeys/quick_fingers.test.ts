@@ -298,6 +298,34 @@ test.each(Object.entries(MEANWHILE))(
   },
 );
 
+test('Back is heard while two thumbs play, however they slide over the keys', async () => {
+  const { page, fingers } = await openGrid('phone', 16);
+  const [low, high] = await Promise.all([0, 4].map((key) => middleOf(page.locator('.kb-white').nth(key))));
+  await fingers.tap(page.locator('.kb-white').first());
+  const plays: Readonly<Record<string, () => Promise<void>>> = {
+    'overlapping presses': async () => {
+      await fingers.down(1, low.x, low.y);
+      await fingers.down(2, high.x, high.y);
+      await fingers.up(1);
+      await fingers.up(2);
+    },
+    'a slide': async () => {
+      await fingers.down(1, low.x, low.y);
+      await fingers.move(1, high.x, high.y, 5);
+      await fingers.up(1);
+    },
+  };
+  const closed: Record<string, boolean> = {};
+  for (const [name, play] of Object.entries(plays)) {
+    await page.evaluate(() => app._openSidebarPanel());
+    await play();
+    await page.evaluate(() => history.back());
+    await page.waitForTimeout(500);
+    closed[name] = await page.evaluate(() => !app._drawerOpen());
+  }
+  expect(closed).toEqual({ 'overlapping presses': true, 'a slide': true });
+});
+
 test('the next tap in a list counts as soon as a row has been moved', async () => {
   const { page, fingers, late } = await openGrid('phone', 16);
   await page.evaluate(() => app._openTrackList());
