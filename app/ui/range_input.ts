@@ -103,6 +103,7 @@ export class RangeInput {
   _bind(): void {
     let before = this.value;
     let landed = { x: 0, y: 0 };
+    let keyDown = false;
     this.slider.addEventListener('pointerdown', ({ pointerType, clientX: x, clientY: y }) => {
       if (pointerType !== 'touch' || this.state !== 'resting') return;
       this.state = 'touched';
@@ -123,8 +124,14 @@ export class RangeInput {
         this.setValue(value);
       } else this._slideTo(value);
     });
+    this.slider.addEventListener('keydown', () => {
+      keyDown = true;
+    });
     for (const ending of SLIDE_ENDS) {
       this.slider.addEventListener(ending, () => {
+        // A held key tells of a change at every repeat.
+        if (ending === 'change' && keyDown) return;
+        keyDown = false;
         if (this.state === 'brushed') {
           if (ending === 'pointercancel') this.setValue(before);
           else this._slideTo(this.value);

@@ -310,3 +310,11 @@ test('a slider brought back to where it began still ends its edit', async () => 
   expect(told.filter((name) => name !== 'value')).toEqual(['change', 'release']);
   expect(await page.locator('#bench .sb-range-value').textContent()).toBe('50');
 });
+
+test('a key held on a slider is one edit', async () => {
+  await addSlider();
+  await page.locator('#bench input').focus();
+  for (let time = 0; time < 4; time++) await page.keyboard.down('ArrowLeft');
+  await page.keyboard.up('ArrowLeft');
+  expect(await heard()).toEqual(['change', 'value', 'value', 'value', 'value', 'release']);
+});
