@@ -19,6 +19,7 @@ import { FileBrowser } from './file_browser';
 import type { Location } from './file_store';
 import { openProgress, type ProgressBox } from './progress';
 import { nameOnly, type SaveAnswer, type SaveOptions } from './save_panel';
+import { underWay } from './under_way';
 
 /** By ids: places are read when they are used. */
 export type ExportScope =
@@ -202,7 +203,10 @@ export class AppExport {
       ext: '.mid',
       noun: 'MIDI files',
     });
-    if (!chosen) return;
+    if (chosen) await underWay(this._writeMidi(chosen, what, scope));
+  }
+
+  async _writeMidi(this: PelmatraApp, chosen: SaveAnswer, what: string, scope: ExportScope): Promise<void> {
     const { root, sub, name: file } = chosen;
     const out = await this._createExportFd(root, sub, file, 'audio/midi');
     if (!out) return;
@@ -226,7 +230,7 @@ export class AppExport {
         ? await this._commitExportFile(root, sub, file, out.staged)
         : `MIDI write failed (${code})`;
     if (refusal !== null) {
-      this._openAlertDialog('MIDI export failed', refusal);
+      await this._openAlertDialog('MIDI export failed', refusal);
       return;
     }
     this._fsUsed('export', chosen);

@@ -12,6 +12,7 @@ import type { Location } from './file_store';
 import type { LoadAnswer } from './load_panel';
 import { underVeil } from './load_veil';
 import { nameOnly, type SaveAnswer } from './save_panel';
+import { underWay } from './under_way';
 
 /** A save that the engine wrote, with the samples that the file does not carry. */
 export type Exported = SaveAnswer & { readonly lost: readonly LostSample[] };
@@ -100,7 +101,8 @@ export class AppFiles {
       commit: nameOnly,
     });
     if (!chosen) return null;
-    const written = await this._writeStaged(chosen, FILE_MIME[kind], (fd) => this.engine.fileSave(kind, target, fd));
+    const write = (fd: number) => this.engine.fileSave(kind, target, fd);
+    const written = await underWay(this._writeStaged(chosen, FILE_MIME[kind], write));
     if (!written) return null;
     // From here on unsaved is what differs from this file.
     if (kind === 'project') await this.engine.projectSaveCommitted();

@@ -2,6 +2,7 @@
 
 import type { OpenAnswer } from '../../vocabulary';
 import { installMixin, type PelmatraApp } from '../shell/app';
+import { allDone } from './under_way';
 
 export class AppOpenWith {
   /** At the start and at every return to the app. What comes while a file is taken in waits for its turn. */
@@ -28,11 +29,12 @@ export class AppOpenWith {
     }
   }
 
-  /** The service hands each file over once. */
+  /** The service hands each file over once. A project ends the page, and with it whatever is still being written. */
   async _nextPendingOpen(this: PelmatraApp) {
     const service = globalThis.FileStorePlugin;
     // Before its seed the store has nothing to land a file in.
     if (!service?.consumePendingOpen || !this._storeSeeded) return null;
+    await allDone();
     const pending = await service.consumePendingOpen();
     if (pending.ok) return pending.file;
     console.error('[open-with] could not read the file', pending.message);

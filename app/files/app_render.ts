@@ -7,7 +7,8 @@ import { EXPORT_TAIL_MAX_SEC, eventManager, exportCutFadeFrames, exportTailHitGu
 import type { ExportScope } from './app_export';
 import { joinPath } from './file_names';
 import type { Location } from './file_store';
-import { folderOnly } from './save_panel';
+import { folderOnly, type SaveAnswer } from './save_panel';
+import { underWay } from './under_way';
 
 interface HowRendered {
   readonly sampleRate: number;
@@ -81,8 +82,7 @@ export class AppRender {
   }
 
   async _offlineExportFlow(this: PelmatraApp, opts: AudioExport): Promise<void> {
-    const { sampleRate, bitDepth, addTail = true, bypassMaster = false, scope = { kind: 'song' } } = opts;
-    const { what, name } = this._exportScopeInfo(scope);
+    const { what, name } = this._exportScopeInfo(opts.scope);
     if (!this._settleForExport()) return;
     const chosen = await this._pickExport({
       title: `Export ${what} to WAV`,
@@ -90,7 +90,12 @@ export class AppRender {
       ext: '.wav',
       noun: 'WAV files',
     });
-    if (!chosen) return;
+    if (chosen) await underWay(this._writeMixdown(chosen, opts));
+  }
+
+  async _writeMixdown(this: PelmatraApp, chosen: SaveAnswer, opts: AudioExport): Promise<void> {
+    const { sampleRate, bitDepth, addTail = true, bypassMaster = false, scope = { kind: 'song' } } = opts;
+    const { what } = this._exportScopeInfo(scope);
     const { root, sub, name: file } = chosen;
     const out = await this._createExportFd(root, sub, file, 'audio/wav');
     if (!out) return;
@@ -103,12 +108,14 @@ export class AppRender {
       const how = { sampleRate, bd: bitsOf(bitDepth), addTail, arm, setMsg, isCancelled, what } as const;
       return this._renderExportFile(root, sub, file, { ...out, ...how });
     });
-    if (result.failure !== undefined) this._openAlertDialog(`${what} export failed`, result.failure);
+    if (result.failure !== undefined) await this._openAlertDialog(`${what} export failed`, result.failure);
     else if (!result.cancelled) {
       this._fsUsed('export', chosen);
-      if (result.tailTruncated) this._warnTailTruncated(1);
-      if (result.clipped) this._warnClipped([file]);
-      await this._exportDone(what, root, sub, [file]);
+      await Promise.all([
+        result.tailTruncated && this._warnTailTruncated(1),
+        result.clipped && this._warnClipped([file]),
+        this._exportDone(what, root, sub, [file]),
+      ]);
     }
   }
 
@@ -249,7 +256,17 @@ export class AppRender {
       ext: '',
       commit: folderOnly,
     });
-    if (!chosen) return;
+    if (chosen) await underWay(this._writeStemsInto(chosen, plan, sampleRate, bitDepth, includeMaster));
+  }
+
+  async _writeStemsInto(
+    this: PelmatraApp,
+    chosen: SaveAnswer,
+    plan: readonly Stem[],
+    sampleRate: number,
+    bitDepth: string,
+    includeMaster: boolean,
+  ): Promise<void> {
     const { root, name: folder } = chosen;
     const sub = joinPath(chosen.sub, folder);
     const written: string[] = [];
@@ -287,16 +304,18 @@ export class AppRender {
       }
       return isCancelled();
     });
-    if (failure !== null) this._openAlertDialog('Stems export failed', failure);
+    if (failure !== null) await this._openAlertDialog('Stems export failed', failure);
     if (failure !== null || refused) return;
     if (!cancelled) this._fsUsed('export', chosen);
-    if (cut > 0) this._warnTailTruncated(cut);
-    if (clipped.length > 0) this._warnClipped(clipped);
-    if (cancelled && written.length > 0) {
-      const count = `${written.length} of ${plan.length} stems were written to “${folder}”.`;
-      this._openAlertDialog('Stems export cancelled', `${count} The one being rendered was removed.`);
-    }
-    if (!cancelled) await this._exportDone('Stems', root, sub, written);
+    const count = `${written.length} of ${plan.length} stems were written to “${folder}”.`;
+    await Promise.all([
+      cut > 0 && this._warnTailTruncated(cut),
+      clipped.length > 0 && this._warnClipped(clipped),
+      cancelled &&
+        written.length > 0 &&
+        this._openAlertDialog('Stems export cancelled', `${count} The one being rendered was removed.`),
+      !cancelled && this._exportDone('Stems', root, sub, written),
+    ]);
   }
 
   /** From the project as it was when the stems were planned. */
@@ -307,20 +326,20 @@ export class AppRender {
     if (bypassMaster) await engine.offlineSetMasterBypass(true);
   }
 
-  _warnClipped(this: PelmatraApp, files: readonly string[]): void {
+  _warnClipped(this: PelmatraApp, files: readonly string[]): Promise<void> {
     const names = files.map((file) => `“${file}”`).join(', ');
-    this._openAlertDialog(
+    return this._openAlertDialog(
       'Louder than the file can hold',
       `The loudest moments are cut off in ${names}. Export again with 32-bit float, which keeps them, or turn the sound down.`,
     );
   }
 
-  _warnTailTruncated(this: PelmatraApp, n: number): void {
+  _warnTailTruncated(this: PelmatraApp, n: number): Promise<void> {
     const minutes = EXPORT_TAIL_MAX_SEC / 60;
     const limit = Number.isInteger(minutes)
       ? `${minutes} minute${minutes === 1 ? '' : 's'}`
       : `${EXPORT_TAIL_MAX_SEC} seconds`;
-    this._openAlertDialog(
+    return this._openAlertDialog(
       `${n === 1 ? 'Tail' : 'Tails'} cut at ${limit}`,
       `${n === 1 ? 'The sound never fell silent' : `${n} of the stems never fell silent`} within ${limit}, so the render stopped there and the last two seconds were faded out. An endless reverb, or a long delay at high feedback, will do this. Shorten its decay or feedback if you need the file to end on its own.`,
     );

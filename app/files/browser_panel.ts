@@ -9,6 +9,7 @@ import { fmtMeta } from './file_facts';
 import { FileList } from './file_list';
 import { compareNames, displayName, type Extensions, extensionList, extOf, joinPath, sortEntries } from './file_names';
 import { BUILTIN_ROOT, type FileStore, type Location } from './file_store';
+import { underWay } from './under_way';
 import { upload } from './uploads';
 
 /** How long a closing browser stays in the document. */
@@ -393,7 +394,7 @@ export abstract class BrowserPanel<Answer> {
   }
 
   private async upload(files: readonly File[]): Promise<void> {
-    await upload(this.store, this.root, this.path, files, this.extensions);
+    await underWay(upload(this.store, this.root, this.path, files, this.extensions));
     if (this.closed) return;
     this.takeKeys();
     this.refresh();

@@ -10,6 +10,7 @@ import { FileBrowser } from './file_browser';
 import type { Location } from './file_store';
 import './app_export';
 import './app_files';
+import './app_open_with';
 import './app_projects';
 import './app_render';
 
@@ -204,6 +205,29 @@ test.each([
   expect(sent().slice(-2)).toEqual(['offlineDestroy', isWhole ? 'treeCommitFd' : 'treeDiscardFd']);
   expect(told).toEqual(said.map((sentence) => `Song export failed: ${sentence}`));
   expect(view.fileFolders).toEqual(isWhole ? { export: PLACE } : {});
+});
+
+test.each([
+  ['an export', () => view._runOfflineExport({ sampleRate: RATE, bitDepth: '24' })],
+  ['stems', () => view._runStemsExport({ sampleRate: RATE, bitDepth: '24' })],
+  ['a save', () => view._fsExport('kit', 'Save Kit', 'House', 'kit1')],
+])('a file opened with the app, which may end the page, waits for %s under way', async (_, write) => {
+  const files = globalThis.FileStorePlugin!;
+  const create = files.treeCreateFd;
+  let taken: Promise<void> | undefined;
+  files.treeCreateFd = (...place) => {
+    taken ??= view._checkPendingOpen();
+    return create(...place);
+  };
+  const count = (action: string) => sent().filter((one) => one === action).length;
+  files.consumePendingOpen = async () => {
+    told.push(`${count('treeCreateFd') - count('treeCommitFd')} files are not whole`);
+    return { ok: true, file: null };
+  };
+  view._storeSeeded = true;
+  await write();
+  await taken;
+  expect(told).toEqual(['0 files are not whole']);
 });
 
 test('an export that the engine fails is told, and a fault all the same', async () => {
