@@ -219,7 +219,7 @@ function compileTrack(pad: Pad, place: number): TrackProgram {
 const knobId = ({ kind, ccNum }: CcControl): number =>
   controllerTarget(kind === 'pb' ? 'pb' : `${kind ?? 'cc'}:${ccNum}`);
 
-export const controllerKnob = ({ ccControls }: Pad, id: number) => ccControls?.find((one) => knobId(one) === id);
+const controllerKnob = ({ ccControls }: Pad, id: number) => ccControls?.find((one) => knobId(one) === id);
 
 /** Whether two tracks speak to one instrument, and so turn the same controllers. */
 function shareInstrument({ perTrackMidi }: Project, one: Pad, other: Pad): boolean {

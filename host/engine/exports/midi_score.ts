@@ -1,7 +1,6 @@
 /** What a piece plays, written for instruments: every track on a channel of its own, whatever it sounds like here. */
 import { type KitId, PAD_MIDI_ABSENT, type Pad, type Project, type TrackId } from '../../../vocabulary';
 import type { Played } from '../../sound/played';
-import { controllerKnob } from '../../sound/program';
 import type { MidiOut } from '../../sound/transport/notes';
 import { patternOf, viewedPattern } from '../../sound/transport/song';
 import { trackPlay } from '../../sound/transport/track';
@@ -105,21 +104,13 @@ function arrivals({ passes, rate }: Played, tickOf: (frame: number) => number): 
   return ticks;
 }
 
-/**
- * Tracks may share an instrument, and one lets go of a controller just as another takes it. Only the last word on a tick
- * counts, and none against a knob of the kit that the instrument is ready for.
- */
+/** Tracks may share an instrument, and one lets go of a controller just as another takes it: the last word on a tick counts. */
 function lastWords(heard: readonly Heard[], played: Played, tickOf: (frame: number) => number): ReadonlySet<MidiOut> {
-  const owners = new Map(heard.map((one) => [one.pad.id, one]));
+  const channels = new Map(heard.map(({ pad, wired }) => [pad.id, wired]));
   const words = new Map<string, MidiOut>();
   for (const event of played.events) {
-    const owner = event.kind === 'control' && owners.get(event.track);
-    if (!owner) continue;
-    const { control, frame } = event;
-    const ready = passAt(played, frame + (PATCH_AHEAD / 1000) * played.rate)?.kit;
-    const isSet = ({ kit, wired, pad }: Heard) =>
-      kit === ready && wired === owner.wired && controllerKnob(pad, control) !== undefined;
-    if (owner.kit === ready || !heard.some(isSet)) words.set(`${owner.wired} ${control} ${tickOf(frame)}`, event);
+    if (event.kind !== 'control' || !channels.has(event.track)) continue;
+    words.set(`${channels.get(event.track)} ${event.control} ${tickOf(event.frame)}`, event);
   }
   return new Set(words.values());
 }
