@@ -14,14 +14,17 @@ declare global {
 const STYLE = `
   :host { display: inline-flex; align-items: center; min-width: 0; cursor: pointer; }
   :host([disabled]) { opacity: 0.5; pointer-events: none; }
-  .sel-btn-label { flex: 1; display: flex; min-width: 0; white-space: pre; }
-  .sel-btn-label > :first-child { min-width: 0; overflow: hidden; text-overflow: ellipsis; }
-  .sel-btn-label > :last-child { flex: none; }
+  .sel-btn-label { flex: 1; display: flex; flex-wrap: wrap; min-width: 0; height: 1lh; overflow: hidden; white-space: pre; }
+  .name { display: flex; max-width: 100%; }
+  .start { min-width: 0; overflow: hidden; text-overflow: ellipsis; }
+  .end { flex: none; }
   .sel-btn-marker { flex: none; margin-left: 0.25em; opacity: 0.7; }
 `;
 
-/** The last word tells one choice from the next: "Low-pass 12dB", "Low-pass Ladder". Where room is short it stays. */
-const LAST_WORD = /\s[^\s()]{1,7}$/;
+/** The last word tells one choice from the next: "Low-pass 12dB", "Pattern 1 Copy". Where room is short it stays. */
+const LAST_WORD = /(\s\d+)?\s[^\s()]{1,7}$/;
+/** What is only added gives way whole: "Pattern 1 (Kit 1)" becomes "Pattern 1". */
+const ADDED = /\s\([^()]*\)$/;
 
 /** Read once, for the dozens of selects of a form. */
 let look: CSSStyleSheet | null = null;
@@ -45,6 +48,8 @@ export class SelectButton extends PageElement {
   private addOthers: (() => void) | null = null;
 
   private readonly labelPart: HTMLElement;
+  /** Of the label: the start of its name, the end, and what is added. */
+  private readonly words: HTMLElement[];
   /** The options as they stood when nothing was selected; holds only while they are still the same. */
   private unselected: readonly HTMLOptionElement[] | null = null;
   /** What it is called after its place. */
@@ -57,8 +62,10 @@ export class SelectButton extends PageElement {
     const shadow = this.attachShadow({ mode: 'open' });
     shadow.adoptedStyleSheets = [(look ??= sheetOf(STYLE))];
     this.labelPart = createEl('span', { class: 'sel-btn-label' }, shadow);
-    this.labelPart.append(createEl('span'), createEl('span'));
-    createEl('span', { class: 'sel-btn-marker', 'aria-hidden': 'true' }, shadow).textContent = '▾';
+    const name = createEl('span', { class: 'name' }, this.labelPart);
+    this.words = [createEl('span', { class: 'start' }, name), createEl('span', { class: 'end' }, name)];
+    this.words.push(createEl('span', { class: 'added' }, this.labelPart));
+    createEl('span', { class: 'sel-btn-marker', part: 'marker', 'aria-hidden': 'true' }, shadow).textContent = '▾';
     this.addEventListener('click', () => this._openDialog());
     this.addEventListener('keydown', (event) => {
       if (event.key !== 'Enter' && event.key !== ' ') return;
@@ -168,10 +175,13 @@ export class SelectButton extends PageElement {
   private _drawLabel(): void {
     const { label } = this;
     if (this.labelPart.textContent === label) return;
-    const end = LAST_WORD.exec(label)?.[0] ?? '';
-    const [start, tail] = this.labelPart.children;
-    start.textContent = label.slice(0, label.length - end.length);
-    tail.textContent = end;
+    const added = ADDED.exec(label)?.[0] ?? '';
+    const name = label.slice(0, label.length - added.length);
+    const end = LAST_WORD.exec(name)?.[0] ?? '';
+    const texts = [name.slice(0, name.length - end.length), end, added];
+    this.words.forEach((word, at) => {
+      word.textContent = texts[at];
+    });
   }
 
   private _pick(picked: HTMLOptionElement): void {

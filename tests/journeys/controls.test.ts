@@ -196,6 +196,32 @@ test('a picker delivers to the handler of a control that was redrawn meanwhile',
   expect(await heard()).toEqual(['picked 2']);
 });
 
+test('where a select is narrow, what tells its choices apart is still read', async () => {
+  const read = (label: string, width: number) =>
+    page.evaluate(
+      ([text, room]) => {
+        const select = ui.createSelect('kp-sel', [['a', text]], 'a', document.getElementById('bench'));
+        select.style.cssText = `flex: none; width: ${room}px`;
+        const part = select.shadowRoot!.querySelector('.sel-btn-label')!;
+        const { right, bottom } = part.getBoundingClientRect();
+        const range = new Range();
+        const shown = [...part.querySelectorAll('span:not(:has(span))')].map((word) => {
+          range.selectNodeContents(word);
+          const { right: end, y, height } = range.getBoundingClientRect();
+          return y + height / 2 < bottom && end <= right + 1 && word.scrollWidth <= word.clientWidth
+            ? word.textContent
+            : '';
+        });
+        select.remove();
+        return shown.join('');
+      },
+      [label, width] as const,
+    );
+  expect(await read('Pattern 1 (Kit 1)', 300)).toBe('Pattern 1 (Kit 1)');
+  expect(await read('Pattern 1 (Kit 1)', 110)).toBe('Pattern 1');
+  expect(await read('Pattern 12 Copy (Kit 1)', 100)).toBe(' 12 Copy');
+});
+
 test('only the finger that took a curve point moves it', async () => {
   await page.evaluate(() => {
     const bench = document.getElementById('bench') as HTMLElement;
