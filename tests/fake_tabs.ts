@@ -39,6 +39,8 @@ export class FakeBrowser {
   now = 0;
   /** Values that the database does not take; what was written with them is completed all the same, as WebKit does it. */
   refused: (value: unknown) => boolean = () => false;
+  /** Hears of a store that is about to be cleared. */
+  onClear: (store: string) => void = () => {};
   private turn = 0;
   private tasks: Task[] = [];
   private readonly database = new Storage(this);
@@ -395,6 +397,7 @@ class Work {
         }),
       clear: () =>
         this.ask(() => {
+          this.browser.onClear(name);
           for (const key of keys()) set(key, undefined);
         }),
     };

@@ -208,7 +208,8 @@ export type StartPhase = 'begun' | 'in' | 'atRest';
 /** On this line tabs ask each other who keeps the live project. */
 export const FILE_LINE = 'pelmatra.live';
 export interface FileTalk {
-  readonly word: 'whose' | 'mine' | 'yours';
+  /** "discarded" are all copies: who has something that only one of them held keeps it anew. */
+  readonly word: 'whose' | 'mine' | 'yours' | 'discarded';
   /** Whose word it is: the same for a tab's engine and its page. */
   readonly name: number;
   readonly starting: boolean;

@@ -35,7 +35,7 @@ export function liveActions(live: LiveFile, store: ProjectStore, road: Road) {
       return asJson({ ok });
     },
     recoveryPins: () => live.copies.list(),
-    recoveryDismiss: () => live.copies.discard(),
+    recoveryDismiss: () => live.discardCopies(),
     recoveryPinImport: async (name: string) => asJson(await live.importCopy(name)),
     crashReportView: (message: string, location: string, trace: string) => record('view', message, location, trace),
     pendingIncident: async () => {

@@ -132,6 +132,9 @@ export class LiveFile {
       });
     });
     this.owner.onTurn = () => this.followOwner();
+    this.owner.onDiscarded = () => {
+      if (!this.owns) this.keepStraySoon();
+    };
     store.onChange((change) => this.follow(change));
   }
 
@@ -503,7 +506,9 @@ export class LiveFile {
   pageShown(): void {
     const { log, store } = this;
     if (this.owns || this.outdated || !log || !store.installed) return;
-    const look = this.hasStrayed(log.kept.project) ? () => this.owner.reach() : () => this.stepBack();
+    const strayed = this.hasStrayed(log.kept.project);
+    if (strayed) this.keepStraySoon();
+    const look = strayed ? () => this.owner.reach() : () => this.stepBack();
     void this.inTurn<unknown>(look).catch((error) => console.warn('[live]', error));
   }
 
@@ -562,6 +567,13 @@ export class LiveFile {
       this.due = Infinity;
       void this.saveByItself();
     }, delay);
+  }
+
+  /** Answers how many there were. What stands in another tab, and nowhere else, is a copy again at once. */
+  async discardCopies(): Promise<number> {
+    const count = await this.copies.discard();
+    this.owner.say('discarded');
+    return count;
   }
 
   /** Brings back a project that was kept aside. */

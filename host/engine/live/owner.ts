@@ -32,6 +32,8 @@ export class Owner {
   readonly decided: Promise<void>;
   /** The file has become ours, or is another tab's from now on. */
   onTurn: () => void = () => {};
+  /** Another tab has discarded all copies. */
+  onDiscarded: () => void = () => {};
   /** Whether a tab that starts may have the file at once: it came late to us, and we have changed nothing since. */
   spare = false;
   /** Whether the page of the owner before was left: then one question is enough. Known soon after the start. */
@@ -123,7 +125,7 @@ export class Owner {
     else hold();
   }
 
-  private say(word: FileTalk['word']): void {
+  say(word: FileTalk['word']): void {
     const { name, starting } = this;
     this.line?.postMessage({ word, name, starting } satisfies FileTalk);
   }
@@ -132,6 +134,10 @@ export class Owner {
     if (name === this.name) return;
     if (word === 'whose') {
       if (this.isOwner) this.say(this.spare && starting ? 'yours' : 'mine');
+      return;
+    }
+    if (word === 'discarded') {
+      this.onDiscarded();
       return;
     }
     this.answered = true;

@@ -119,12 +119,11 @@ class OpenTab {
   }
 }
 
-/** The model's notes in these stores, wherever they stand there. */
+/** The notes of the model, wherever they stand in it. */
+const notesAmong = (value: unknown): string[] => JSON.stringify(value ?? null).match(/\bn\d+\b/g) ?? [];
 const notesStored = (...stores: string[]): Set<string> =>
   new Set(
-    browser.records.flatMap((record) =>
-      stores.includes(record[0]) ? (JSON.stringify(browser.look(record)).match(/\bn\d+\b/g) ?? []) : [],
-    ),
+    notesAmong(browser.records.filter(([store]) => stores.includes(store)).map((record) => browser.look(record))),
   );
 
 const isSave = (value: unknown): boolean => typeof (value as { readonly text?: string }).text === 'string';
@@ -185,6 +184,21 @@ test.each(['outlives the other', 'is closed'])('a tab that %s has its copy, thou
   await edited(first, 'b');
   await (end === 'is closed' ? second : first).end('closed');
   expect(await copies(await opened())).toEqual([['a', 'stray']]);
+});
+
+test.each(['is open', 'sleeps'])('what stands only in a tab that %s outlives a discard of all copies', async (how) => {
+  browser = new FakeBrowser();
+  const first = await opened();
+  await edited(first, 'a');
+  const second = await opened();
+  await edited(second, 'stray');
+  if (how === 'sleeps') await second.end('asleep');
+  first.ask(() => first.live.discardCopies());
+  await browser.pass(100);
+  if (how === 'sleeps') second.wake();
+  await browser.pass(100);
+  await second.end('crashed');
+  expect(await copies(first)).toEqual([['a', 'stray']]);
 });
 
 test.each(['New', 'Revert to this'])('what a tab has kept outlives %s in another as a copy', async (way) => {
@@ -432,6 +446,13 @@ async function played(seed: number): Promise<string[]> {
   const left = new Set<string>();
   const among = <T>(items: readonly T[]): T => items[Math.floor(random() * items.length)];
   const open = () => all.filter(({ tab }) => !tab.gone);
+  /** What only copies held when all were discarded. */
+  const discarded = new Set<string>();
+  browser.onClear = (store) => {
+    const owner = open().find(({ live }) => live.owns);
+    const there = notesAmong([browser.look(['saves', 'newest']), owner?.notes]);
+    for (const note of notesStored(store)) if (!there.includes(note)) discarded.add(note);
+  };
   let notes = 0;
   const passing = async (ms: number) => {
     await browser.pass(ms);
@@ -460,6 +481,10 @@ async function played(seed: number): Promise<string[]> {
     close: (one) => leave(one, 'closed'),
     crash: (one) => one.end('crashed'),
     begin: (one) => one.begin(`n${++notes}`),
+    discard: (one) => {
+      one.ask(() => one.live.discardCopies());
+      return browser.pass(60);
+    },
     reload: async (one) => {
       await leave(one, 'closed');
       await passing(random() * 1000);
@@ -495,7 +520,7 @@ async function played(seed: number): Promise<string[]> {
   await last.end('closed');
   const final = await opened();
   const aside = notesStored('copies');
-  const held = new Set([...final.notes, ...aside, ...all.flatMap(({ thrown }) => thrown)]);
+  const held = new Set([...final.notes, ...aside, ...discarded, ...all.flatMap(({ thrown }) => thrown)]);
   if (!final.notes.includes('last')) wrong.push('the last tab’s project is not there');
   // A copy will do only where another project was begun.
   const there = said.some((move) => move.startsWith('begin')) ? held : new Set(final.notes);
