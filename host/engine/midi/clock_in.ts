@@ -20,7 +20,7 @@ export class ClockIn {
   turned = false;
   private readonly times: number[] = [];
   private newest = 0;
-  /** Its device has been away since the newest pulse. */
+  /** Its device has been away, and may not be heard reliably yet. */
   private unheard = false;
   /** By how much of a pulse the newest one came behind its line. */
   private late = 0;
@@ -58,15 +58,17 @@ export class ClockIn {
   /** Its device is away, where it goes on. */
   lose(): void {
     this.unheard = true;
+    this.times.length = 0;
   }
 
   /** A pulse at a moment in ms. */
   pulse(at: number): void {
     const { times } = this;
     this.expire(at);
-    if (this.unheard) this.makeUp(at);
+    // Those that nobody has heard are counted by the tempo before.
+    const passed = ((at - this.newest) * this.bpm * PULSES) / 60_000;
+    this.pulses += this.unheard ? Math.max(1, Math.round(passed)) : 1;
     this.newest = at;
-    this.pulses++;
     times.push(at);
     const recent = this.astray();
     this.turned = recent > 0;
@@ -74,17 +76,10 @@ export class ClockIn {
     else this.measureJitter();
     if (times.length > 2 * PULSES + 1) times.shift();
     if (!this.locked) return;
+    this.unheard = false;
     const { end, slope } = lineThrough(times);
     this.late = (at - end) / slope;
     this.bpm = Math.min(FASTEST, Math.max(SLOWEST, 60_000 / (slope * PULSES)));
-  }
-
-  /** Counts those that nobody has heard, by the tempo before. */
-  private makeUp(at: number): void {
-    this.unheard = false;
-    this.times.length = 0;
-    const pulses = ((at - this.newest) * this.bpm * PULSES) / 60_000;
-    this.pulses += Math.max(0, Math.round(pulses) - 1);
   }
 
   /** One that comes far too late counts as no more than a bad one. */
