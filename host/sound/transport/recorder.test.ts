@@ -61,6 +61,20 @@ describe('recorded notes', () => {
     expect(lengths()).toEqual([2, 3, 1]);
   });
 
+  test('where the music jumps behind a master it lies in what was heard when the key was pressed', () => {
+    const { listener, send, at, placed } = take(false, 0, [['setOutputLatency', CELL]]);
+    at(12 * CELL);
+    listener.transport.master.position(5);
+    for (const [n, place] of [16.5, 17.5].entries()) {
+      at(place * CELL);
+      send(hit(60 + n));
+    }
+    expect(notes(placed()).map(({ cell, position }) => cell + position)).toEqual([
+      expect.closeTo(15.5, 1),
+      expect.closeTo(8.5, 1),
+    ]);
+  });
+
   test.each([1.6, 2, 2.4])('quantized it lasts as long as the key was held, pressed at %f', (place) => {
     const { send, at, placed } = take(true);
     at(place * CELL);

@@ -2,7 +2,7 @@ import { describe, expect, test } from 'vitest';
 import type { PatternId, RowId } from '../../../vocabulary/index';
 import { EVENT } from '../events';
 import { apply } from './commands';
-import { CELL, cells, Listener, type PatternSpec, project, step } from './fixture';
+import { CELL, cells, Listener, note, type PatternSpec, project, step } from './fixture';
 import { playheadOf, trailOf } from './playhead';
 import { afterPattern, afterRow, type Follower } from './song';
 
@@ -152,6 +152,21 @@ describe('a song', () => {
     expect(trail(listener)).toMatchObject({ locate: 500, pending: 'row2' });
     listener.run(3 * 4 * CELL + 64);
     expect(trail(listener)).toMatchObject({ locate: -1, songRow: 'row2', posCenti: 700 });
+  });
+
+  test.each([
+    ['jumps there, and leaves out what leads elsewhere', 6, [[16, 68]]],
+    ['plays on when the music comes there by itself', 4, [[15.75, 60]]],
+  ])('behind a master that names a place it %s', (_, beats, expected) => {
+    const early = (pitch: number) => step([pitch], { notes: [note(pitch, { position: -0.25 })] });
+    const listener = new Listener(
+      project({ patterns: [{ tracks: { pad1: { cells: cells(16, { 0: early(60), 8: early(68) }) } } }] }),
+    );
+    listener.transport.play(false);
+    listener.run(12 * CELL);
+    // Three beats have been played, and one is left.
+    listener.transport.master.position(beats - 1);
+    expect(listener.run(20 * CELL).map(([frame, pitch]) => [frame / CELL, pitch])).toEqual(expected);
   });
 
   test('leaving song mode plays on from the same place without what the row laid over it', () => {

@@ -154,11 +154,21 @@ export class Transport {
     return this.course.travelled + this.clock.beatAt(frame) - this.course.span.from;
   }
 
+  /** Where a master that has named a place will be at the end of the pass; null where the music comes there by itself. */
+  private get goal(): number | null {
+    const { goal, place } = this.course;
+    if (goal === null || !place) return null;
+    const length = place.end - place.from;
+    const off = place.row
+      ? goal - rowStart(this.project!, place.rowPlace).beats - place.played - length
+      : goal % length;
+    return Math.abs(off) < 1e-6 ? null : goal;
+  }
+
   /** The row that a running song was asked to go on with. */
   get queued(): RowId | null {
-    const { project } = this;
-    const { goal, place, queued } = this.course;
-    if (goal === null || !place?.row || !project) return queued;
+    const { project, goal, place } = this;
+    if (goal === null || !place?.row || !project) return this.course.queued;
     return project.song[placeAt(project, goal)]?.id ?? null;
   }
 
@@ -567,22 +577,23 @@ export class Transport {
   private runsOn(): boolean {
     const place = this.place!;
     if (this.follower().kind !== 'again') return false;
-    return !place.row || (place.row.pattern === place.pattern.id && place.nextFrom === place.end);
+    return place.row === null
+      ? this.goal === null
+      : place.row.pattern === place.pattern.id && place.nextFrom === place.end;
   }
 
   /** The end of a pass. */
   protected moveOn(moment: number): void {
     const place = this.place!;
     const next = this.follower();
-    const { course } = this;
-    const { goal } = course;
+    const { course, goal } = this;
     course.located = null;
     // A cue for the pattern that plays is spent without a restart.
     course.cue = null;
     // It has come, or was called off at the last moment.
     this.turn = null;
     this.moves++;
-    if (next.kind === 'again') this.repeat(place, moment);
+    if (next.kind === 'again') this.repeat(place, moment, goal !== null);
     else if (next.kind === 'row') this.enterRow(next.row, moment);
     else if (next.kind === 'pattern') this.enter(patternOf(this.project, next.pattern)!, null, moment);
     else {
@@ -590,21 +601,26 @@ export class Transport {
       this.halt(moment);
       if (ended) this.pointer = null;
     }
+    if (goal !== null && this.place) this.join(this.place, goal, moment);
     this.recorder.settle();
-    if (goal === null || !this.place) return;
-    const { row, rowPlace, from, end } = this.place;
+  }
+
+  /** What has just been entered goes on where the master is. */
+  private join({ pattern, row, rowPlace, from, end }: Place, goal: number, moment: number): void {
+    const { course } = this;
     const { travelled } = course;
     this.skip(row ? goal - rowStart(this.project!, rowPlace).beats : goal % (end - from), moment);
     course.behind += travelled - course.travelled;
+    this.recorder.enter(pattern.id, course.span.from, moment);
   }
 
-  private repeat(place: Place, moment: number): void {
+  private repeat(place: Place, moment: number, jumps: boolean): void {
     const pattern = patternOf(this.project, place.row?.pattern ?? null);
     if (pattern && pattern.id !== place.pattern.id) {
       this.enter(pattern, place.row, moment, place.passes + 1);
       return;
     }
-    const leaps = place.nextFrom !== place.end;
+    const leaps = jumps || place.nextFrom !== place.end;
     if (leaps) this.recorder.leave(moment);
     place.repeat();
     this.clock.start(moment, place.from, this.clock.bpm);
