@@ -377,8 +377,19 @@ function onLeft(): void {
   endAll();
 }
 
+/**
+ * Whether a key is an input method's: its Enter takes a proposal, its Escape drops it. Safari tells it by the number alone.
+ * A phone's keyboard composes every word, but its Enter is meant; it has no `code`.
+ */
+const isComposing = ({ isComposing, code, keyCode }: KeyboardEvent): boolean =>
+  keyCode === 229 || (isComposing && code !== '');
+
 function onKey(event: KeyboardEvent): void {
   const { type, key, repeat, target, timeStamp: at } = event;
+  if (isComposing(event)) {
+    event.stopPropagation();
+    return;
+  }
   if (repeat) {
     // Each would press anew, and by now another control may have the focus.
     const isPress = (key === 'Enter' || key === ' ') && target instanceof Element;

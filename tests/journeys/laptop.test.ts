@@ -176,6 +176,27 @@ test('a comma is a point in every number field, wherever it is typed', async () 
   expect(errors).toEqual([]);
 });
 
+test('the keys of an input method are its own, and the Enter of a phone is meant', async () => {
+  const { page, press, errors } = await open();
+  const cdp = await page.context().newCDPSession(page);
+  const compose = (text: string) =>
+    cdp.send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length });
+  const name = page.locator('.knob-dialog-box input');
+  const asked = page.evaluate(() => new Promise((named) => app._openNameDialog('Name', 'x', named)));
+  await expect.poll(() => name.evaluate((field) => field === document.activeElement)).toBe(true);
+  await compose('おと');
+  for (const key of ['Enter', 'Escape']) {
+    await press(key);
+    expect(await name.count()).toBe(1);
+  }
+  await compose('おと');
+  for (const type of ['rawKeyDown', 'keyUp'] as const) {
+    await cdp.send('Input.dispatchKeyEvent', { type, key: 'Enter', windowsVirtualKeyCode: 13 });
+  }
+  expect(await asked).toBe('おと');
+  expect(errors).toEqual([]);
+});
+
 test('a long Enter opens a dialog, and does not answer it', async () => {
   const { page } = await open();
   const before = await stored(page);
