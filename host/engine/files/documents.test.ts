@@ -49,6 +49,43 @@ describe('a file', () => {
     expect(await other.call('fileOpenHeld', true)).toMatchObject({ ok: false, error: 'nothing' });
   });
 
+  it.each([
+    ['kit', 'Env'],
+    ['voice', 'Env'],
+    ['pattern', 'StepMod'],
+  ])(
+    'of a %s leaves a modulator that was aimed at a removed one without an aim, whatever is added later',
+    async (kind, mod) => {
+      const here = await filled();
+      const { slot, kick } = here;
+      const onStep = mod === 'StepMod';
+      const owner = { pad: kick, ...(onStep && { slot, step: 0 }) };
+      const def = { target: 'osc1Octave', ...(onStep && { kind: 'env' }) };
+      const lfo = { target: 'env:1:depth', type: 'retrigger', ...(onStep && { kind: 'lfo' }) };
+      here.edit('createStep', { slot, pad: kick, step: 0, span: 1, velocity: 1 });
+      here.edit(`add${mod}`, { ...owner, def });
+      here.edit(`add${mod}`, { ...owner, def: { ...def, target: 'osc1Fine' } });
+      here.edit(onStep ? 'addStepMod' : 'addLfo', { ...owner, def: lfo });
+      here.edit(`remove${mod}`, { ...owner, mod: ['env', 1] });
+
+      const there = device();
+      const { pattern } = await there.call('fileOpen', there.open(await here.file(kind)), 'Elsewhere');
+      const { kitId } = there.store.project.patterns.find(({ id }) => id === pattern)!;
+      const [pad] = there.store.project.kits[kitId].order;
+      const place = { pad, ...(onStep && { slot: pattern, step: 0 }) };
+      there.edit(`add${mod}`, { ...place, def: { ...def, target: 'osc1Octave' } });
+      const { store, edit } = device();
+      store.loadProject(there.store.saveProject());
+      for (const target of ['osc2Octave', 'osc3Octave']) edit(`add${mod}`, { ...place, def: { ...def, target } });
+      const own = store.project.cells[pattern as 'pat1'][pad]?.[0]?.voiceOverride?.voice;
+      const { envs = [], lfos = [] } = (onStep ? own : store.project.kits[kitId].pads[pad]) ?? {};
+      const numbers = envs.map(({ id }) => id);
+      expect([new Set(numbers).size, lfos.length]).toEqual([4, 1]);
+      expect(lfos[0].target).toMatch(/^env:\d+:depth$/);
+      expect(numbers).not.toContain(Number(lfos[0].target.split(':')[1]));
+    },
+  );
+
   it('gives its name to a project that has none, also to what undo brings back', async () => {
     const { store, call, descriptors, edit } = await filled();
     const name = () => store.project.info.name;

@@ -49,14 +49,17 @@ export function pointed(params: ParamMap, way: TrackWay): ParamMap {
   return withFields(params, changes);
 }
 
-function redirected(target: string, mods: ModWay): string {
+/** Null for a link that leads nowhere: with its old number it would meet whoever has that in the new place. */
+function redirected(target: string, mods: ModWay): string | null {
   const link = linkOf(target);
-  const id = link && mods.get(`${link.kind}:${link.id}`);
-  return link && id ? modCcKey(link.kind === 'env', id, link.field) : target;
+  if (!link) return target;
+  const id = mods.get(`${link.kind}:${link.id}`);
+  return id ? modCcKey(link.kind === 'env', id, link.field) : null;
 }
 
 function pointedOverride(override: VoiceOverride, way: TrackWay, mods?: ModWay): VoiceOverride {
-  const through = (targets: readonly string[] = []) => (mods ? targets.map((key) => redirected(key, mods)) : targets);
+  const through = (targets: readonly string[] = []) =>
+    mods ? targets.flatMap((key) => redirected(key, mods) ?? []) : targets;
   return overrideRecord({
     ...override,
     voice: withFields(override.voice, { params: pointed(override.voice.params, way) }),
@@ -73,8 +76,43 @@ export function pointedSteps(steps: StepList, way: TrackWay, mods?: ModWay): Ste
   return next.every((step, at) => step === steps[at]) ? steps : next;
 }
 
+type OwnMods = Pick<Pad, 'envs' | 'lfos' | 'modOrder'>;
+
+/**
+ * New numbers for the modulators of one owner. One that is gone gets a number too if another is still aimed at it: that
+ * goes on leading nowhere.
+ */
+function numbered({ envs = [], lfos = [], modOrder = [] }: OwnMods, ids: Ids) {
+  const mods = new Map<string, number>();
+  for (const { id } of envs) mods.set(`env:${id}`, ids.mintMod());
+  for (const { id } of lfos) mods.set(`lfo:${id}`, ids.mintMod());
+  const moved = <D extends EnvDef | LfoDef>(kind: ModKind, def: D): D => {
+    const link = linkOf(def.target);
+    const aim = link && `${link.kind}:${link.id}`;
+    if (aim && !mods.has(aim)) mods.set(aim, ids.mintMod());
+    return { ...def, id: mods.get(`${kind}:${def.id}`), target: redirected(def.target, mods) };
+  };
+  return {
+    mods: mods as ModWay,
+    envs: envs.map((def) => moved('env', def)),
+    lfos: lfos.map((def) => moved('lfo', def)),
+    modOrder: modOrder.flatMap(([kind, id]) => {
+      const next = mods.get(`${kind}:${id}`);
+      return next ? [[kind, next] as const] : [];
+    }),
+  };
+}
+
+function freshOverride(override: VoiceOverride, ids: Ids): VoiceOverride {
+  const { mods, ...own } = numbered(override.voice, ids);
+  return mods.size ? overrideRecord({ ...override, voice: { ...override.voice, ...own } }) : override;
+}
+
 export function freshStep<S extends Step | null>(step: S, ids: Ids): S {
-  return step && { ...step, notes: step.notes.map((note) => ({ ...note, id: ids.mint('note') })) };
+  if (!step) return step;
+  const { voiceOverride } = step;
+  const notes = step.notes.map((note) => ({ ...note, id: ids.mint('note') }));
+  return { ...step, notes, ...(voiceOverride && { voiceOverride: freshOverride(voiceOverride, ids) }) };
 }
 
 export function freshSteps(steps: StepList, ids: Ids): StepList {
@@ -90,29 +128,15 @@ export function freshLanes(lanes: readonly Lane[], ids: Ids): readonly Lane[] {
  * over must not reach the one that came in its place.
  */
 export function renumbered(pad: Pad, ids: Ids): { readonly pad: Pad; readonly mods: ModWay } {
-  const mods = new Map<string, number>();
-  for (const { id } of pad.envs ?? []) mods.set(`env:${id}`, ids.mintMod());
-  for (const { id } of pad.lfos ?? []) mods.set(`lfo:${id}`, ids.mintMod());
-  const numbered = <D extends EnvDef | LfoDef>(kind: ModKind, list: readonly D[] = []) =>
-    list.map((def) => ({ ...def, id: mods.get(`${kind}:${def.id}`), target: redirected(def.target, mods) }) as D);
-  const order = (pad.modOrder ?? []).flatMap(([kind, id]) => {
-    const next = mods.get(`${kind}:${id}`);
-    return next ? [[kind, next] as const] : [];
-  });
+  const { mods, ...own } = numbered(pad, ids);
   const ccMap = Object.fromEntries(
-    Object.entries(pad.ccMap ?? {}).map(([key, entry]) => [redirected(key, mods), entry]),
-  );
-  return {
-    mods,
-    pad: padRecord({
-      ...pad,
-      envs: numbered('env', pad.envs),
-      lfos: numbered('lfo', pad.lfos),
-      modOrder: order,
-      ccMap,
-      nextModId: mods.size ? highest(mods.values()) + 1 : pad.nextModId,
+    Object.entries(pad.ccMap ?? {}).flatMap(([key, entry]) => {
+      const next = redirected(key, mods);
+      return next ? [[next, entry]] : [];
     }),
-  };
+  );
+  const nextModId = mods.size ? highest(mods.values()) + 1 : pad.nextModId;
+  return { mods, pad: padRecord({ ...pad, ...own, ccMap, nextModId }) };
 }
 
 /** The order written out as it reads, so that what is appended stands at the end. */

@@ -3,7 +3,7 @@ import type { EnvDef, LfoDef, ModKind, ModRef, ParamMap, ParamValue, VoiceOverri
 import type { Ids } from './ids';
 import { isRecord, type Judge, Reader } from './reader';
 import { ENV_FIELDS, LFO_FIELDS, overrideRecord, readEnv, readLfo, withSpeed } from './records';
-import { type Mods, type TargetForm, targetForm } from './targets';
+import { linkOf, type Mods, type TargetForm, targetForm } from './targets';
 
 export const MOD_WORDS = { env: 'envelope', lfo: 'LFO' } as const;
 
@@ -51,6 +51,9 @@ function readDefs<D extends EnvDef | LfoDef>(
     numbers.add(id);
     ids.used('mod', id);
     const def = read(new Reader(raw, judge).only('id', ...(kind === 'env' ? ENV_FIELDS : LFO_FIELDS)), id);
+    const aim = linkOf(def.target)?.id ?? 0;
+    // Its modulator may be gone: none that is added later may take its place.
+    if (aim < MOD_ID_CEILING) ids.used('mod', aim);
     return [{ ...def, target: freeTarget(def.target, taken, MOD_WORDS[kind], judge) }];
   });
 }

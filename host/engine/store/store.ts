@@ -166,9 +166,11 @@ export class ProjectStore {
     return loadAnswer(document);
   }
 
-  /** Reads a document without installing it. */
+  /** Reads a document without installing it. What a kit of it brings here keeps the numbers of its modulators. */
   readDocument(text: string): Loaded | Refused {
-    return readDocument(text, this.counters);
+    const document = readDocument(text, this.counters);
+    if (document.ok) this.desk.ids.raise({ mod: document.counters.mod });
+    return document;
   }
 
   /** Replaces the project. `saved` is what the user's last named file holds; left out, it is what is installed. */
