@@ -63,15 +63,6 @@ export class Course {
     return this.behind + (this.place ? this.place.played + this.span.from - this.place.from : 0);
   }
 
-  /** Where a master that has named a place will be at the end of the pass, in quarter notes from the top of the arrangement. */
-  get goal(): number | null {
-    const { located, place, behind } = this;
-    if (!located || !place) return null;
-    const goal = located.beats + behind + place.played + place.end - place.from - located.at;
-    // What was added up must not lie a hair before the row that it means.
-    return Math.round(goal * 1e6) / 1e6;
-  }
-
   /** Goes on where the other one stands. */
   take({ clock, span, place, entries, loops, ...rest }: Course): void {
     Object.assign(this, rest);

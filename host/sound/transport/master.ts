@@ -49,8 +49,8 @@ export class Master {
 
   continue(song: boolean, late = 0): void {
     const { row, pattern } = this.kept;
-    const isRow = song && this.transport.project?.song.length;
-    this.transport.play(song, { into: isRow ? row : pattern, late: this.held(late) });
+    const hasRows = Boolean(this.transport.project?.song.length);
+    this.transport.play(song, { into: song && hasRows ? row : pattern, late: this.held(late) });
   }
 
   /** Whoever has moved the music since is not taken back. */

@@ -154,14 +154,18 @@ export class Transport {
     return this.course.travelled + this.clock.beatAt(frame) - this.course.span.from;
   }
 
-  /** Where a master that has named a place will be at the end of the pass; null where the music comes there by itself. */
+  /**
+   * Where a master that has named a place will be at the end of the pass, in quarter notes from the top of the arrangement;
+   * null where the music comes there by itself.
+   */
   private get goal(): number | null {
-    const { goal, place } = this.course;
-    if (goal === null || !place) return null;
+    const { located, place, behind } = this.course;
+    if (!located || !place) return null;
     const length = place.end - place.from;
-    const off = place.row
-      ? goal - rowStart(this.project!, place.rowPlace).beats - place.played - length
-      : goal % length;
+    const played = place.played + length;
+    // What was added up must not lie a hair before the row that it means.
+    const goal = Math.round((located.beats + behind + played - located.at) * 1e6) / 1e6;
+    const off = place.row ? goal - rowStart(this.project!, place.rowPlace).beats - played : goal % length;
     return Math.abs(off) < 1e-6 ? null : goal;
   }
 
@@ -608,9 +612,10 @@ export class Transport {
   /** What has just been entered goes on where the master is. */
   private join({ pattern, row, rowPlace, from, end }: Place, goal: number, moment: number): void {
     const { course } = this;
-    const { travelled } = course;
-    this.skip(row ? goal - rowStart(this.project!, rowPlace).beats : goal % (end - from), moment);
-    course.behind += travelled - course.travelled;
+    const into = row ? goal - rowStart(this.project!, rowPlace).beats : goal % (end - from);
+    // The run itself counts on.
+    course.behind -= into;
+    this.skip(into, moment);
     this.recorder.enter(pattern.id, course.span.from, moment);
   }
 
