@@ -394,9 +394,11 @@ export abstract class BrowserPanel<Answer> {
   }
 
   private async upload(files: readonly File[]): Promise<void> {
-    await underWay(upload(this.store, this.root, this.path, files, this.extensions));
+    const { page } = this;
+    const last = await underWay(upload(this.store, this.root, this.path, files, this.extensions));
     if (this.closed) return;
     this.takeKeys();
-    this.refresh();
+    await this.refresh();
+    if (last !== null && this.live && page === this.page) this.list.reach(last);
   }
 }

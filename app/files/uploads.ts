@@ -22,7 +22,7 @@ async function uploadOne(
   file: File,
   extensions: readonly string[],
   progress: Progress,
-): Promise<void> {
+): Promise<string | null> {
   const collide: Resolver = async (name) => {
     progress.end();
     return progress.cancelled ? 'cancel' : resolveCollision(name, extensions);
@@ -36,16 +36,17 @@ async function uploadOne(
     )
     .finally(() => progress.end());
   if (!kept.ok) await alert({ title: 'Upload failed', msg: kept.message });
+  return kept.ok && kept.action !== 'cancel' ? kept.name : null;
 }
 
-/** A Cancel ends the file at hand and those behind it. */
+/** A Cancel ends the file at hand and those behind it. Answers what the last one is called now, if it is there. */
 export async function upload(
   store: FileStore,
   root: Location,
   path: string,
   files: readonly File[],
   extensions: readonly string[],
-): Promise<void> {
+): Promise<string | null> {
   const takesAll = !extensions.some(Boolean);
   const isKnown = ({ name }: File) => takesAll || extOf(name, extensions) !== null;
   await refuseOthers(
@@ -53,7 +54,9 @@ export async function upload(
     extensions,
   );
   const progress = new Progress('Uploading…');
+  let last: string | null = null;
   for (const file of files.filter(isKnown)) {
-    if (!progress.cancelled) await uploadOne(store, root, path, file, extensions, progress);
+    if (!progress.cancelled) last = await uploadOne(store, root, path, file, extensions, progress);
   }
+  return last;
 }
