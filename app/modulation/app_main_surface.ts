@@ -15,7 +15,6 @@ import {
   createEl,
   DOUBLE_TAP_MS,
   eventManager,
-  isPressed,
   LONG_PRESS_MS,
   openBendDialog,
   textEl,
@@ -87,10 +86,6 @@ export class AppMainSurface {
       eventManager.on(svg, 'click', onClick);
     }
     return { svg, redraw: () => editor.redraw() };
-  }
-
-  _curveInHand(this: PelmatraApp): boolean {
-    return [...this._autoCurveRedraws, ...this._envCurveRedraws].some(({ svg }) => isPressed(svg));
   }
 
   async _editCurveBend(i: number, pts: readonly CurveNode[], apply: ApplyToPoints): Promise<void> {

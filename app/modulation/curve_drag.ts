@@ -3,7 +3,7 @@
 import type { PelmatraApp } from '../shell/app';
 import type { Timer } from '../store/fields';
 import type { Ticket } from '../store/overlay';
-import type { PlainPoint } from '../ui';
+import { inNameOf, type PlainPoint, speaker } from '../ui';
 
 /** Milliseconds that a dragged point must rest before its curve goes out. */
 const DRAG_PAUSE_MS = 150;
@@ -12,6 +12,7 @@ export class CurveDrag {
   private points: PlainPoint[] | null = null;
   private preview: Ticket | null = null;
   private timer: Timer | null = null;
+  private by: object | null = null;
 
   constructor(
     private readonly view: PelmatraApp,
@@ -21,6 +22,7 @@ export class CurveDrag {
 
   show(points: PlainPoint[]): void {
     this.points = points;
+    this.by = speaker();
     // The new sample shows already, so the old curve never comes back in between.
     this.view._overlayDrop(this.preview, false);
     this.preview = this.lay(points);
@@ -38,7 +40,7 @@ export class CurveDrag {
     if (!points) return false;
     this.points = null;
     this.preview = null;
-    this.send(points, preview);
+    inNameOf(this.by, () => this.send(points, preview));
     return true;
   };
 }

@@ -4,7 +4,7 @@
 import type { TrackId } from '../../vocabulary';
 import { ccMapRange } from '../midi/cc_range';
 import { installMixin, type PelmatraApp } from '../shell/app';
-import { Knob, type KnobHooks } from '../ui';
+import { inNameOf, Knob, type KnobHooks } from '../ui';
 import type { SampleTarget } from './app_sample_editor';
 import { type MarkId, markUnder, sampleMarks, sampleMarkValue } from './marks';
 import { sampleNextFrame } from './peaks_asker';
@@ -63,7 +63,7 @@ export class AppSampleMarks {
     if (ctx.laneLocked(key) && !this._isLiveRecording()) return false;
     g.write = this._voiceParamGesture(ctx, key);
     g.write.hooks.onGrab?.();
-    g.write.hooks.onBeforeChange?.();
+    inNameOf(g, () => g.write?.hooks.onBeforeChange?.());
     this._sampleEditDrag = g;
     return true;
   }
@@ -113,7 +113,7 @@ export class AppSampleMarks {
   _sampleMarkPlace(this: PelmatraApp, g: MarkDrag, f: number): void {
     const t = g.done ? null : this._sampleEditTarget();
     const value = t && sampleMarkValue(g.id, f, t.val, t.pfx, t.frames);
-    if (value !== null) g.write?.apply(value);
+    if (value !== null) inNameOf(g, () => g.write?.apply(value));
   }
 
   _sampleMarkRelease(this: PelmatraApp, g: MarkDrag): void {

@@ -80,7 +80,7 @@ export class AppSidebar {
   _followTyping(this: PelmatraApp, field: HTMLInputElement | HTMLTextAreaElement, commit: () => boolean): void {
     let due = false;
     eventManager.on(field, 'focus', () => {
-      this._dragEntry = null;
+      this._typedEntry = false;
     });
     eventManager.on(field, 'input', () => {
       if (due) return;

@@ -20,11 +20,9 @@ import {
   type TrackId,
 } from '../../vocabulary';
 import { installMixin, type PelmatraApp } from '../shell/app';
+import { speaker } from '../ui';
 import { overlayItem, type Ticket } from './overlay';
 import type { StoreEngine } from './views';
-
-/** Names the undo entry of a typing. */
-const TYPED = 'typed';
 
 export type LaneField = 'target' | 'stepCount' | 'lengthBeats' | 'snapToSteps';
 
@@ -32,6 +30,13 @@ export type LaneField = 'target' | 'stepCount' | 'lengthBeats' | 'snapToSteps';
 export interface DragBracket {
   onBeforeChange(): void;
   onRelease(): void;
+}
+
+/** What a finger does to one control. All of it is one undo entry, whatever other fingers do meanwhile. */
+export interface Gesture {
+  readonly id: number;
+  /** Whether it has its entry. */
+  begun: boolean;
 }
 
 /** What `addLane` sends: the store mints the id, and refuses a member that a lane does not have. */
@@ -71,7 +76,8 @@ export class AppEdits {
       return;
     }
     const engine: StoreEngine = this.engine;
-    engine.applyEdit?.(JSON.stringify({ op, ...fields, ...(by && { [by]: true }) }), (gen) => {
+    const gesture = this._gestureNow()?.id;
+    engine.applyEdit?.(JSON.stringify({ op, ...fields, gesture, ...(by && { [by]: true }) }), (gen) => {
       if (gen > 0) this._scheduleSave();
       if (ticket) this._editAnswered(ticket, gen);
     });
@@ -79,19 +85,6 @@ export class AppEdits {
 
   _emitAside<Op extends EditName>(this: PelmatraApp, op: Op, fields: Edits[Op], ticket?: Ticket | null): void {
     this._emitEditNoCheckpoint(op, fields, ticket, 'aside');
-  }
-
-  /** An edit of a drag. What other fingers do meanwhile has entries of its own, and so has the drag again after that. */
-  _emitDragEdit<Op extends EditName>(
-    this: PelmatraApp,
-    drag: string,
-    op: Op,
-    fields: Edits[Op],
-    ticket?: Ticket | null,
-  ): void {
-    if (this._dragEntry !== drag) this._checkpoint();
-    this._emitEdit(op, fields, ticket);
-    this._dragEntry = drag;
   }
 
   /** What a text field sends. More of one typing joins the undo entry that its beginning has made. */
@@ -162,7 +155,15 @@ export class AppEdits {
 
   /** Asks for one undo entry for the present gesture. Its first edit takes it, so a gesture without edits has none. */
   _checkpoint(this: PelmatraApp): void {
-    this._pendingCheckpoint = true;
+    const control = speaker();
+    if (control) this._gestures.set(control, { id: ++this._gesturesBegun, begun: false });
+    else this._pendingCheckpoint = true;
+  }
+
+  /** Of the control that speaks. */
+  _gestureNow(this: PelmatraApp): Gesture | undefined {
+    const control = speaker();
+    return control ? this._gestures.get(control) : undefined;
   }
 
   _pushUndo(this: PelmatraApp): void {
@@ -170,29 +171,19 @@ export class AppEdits {
   }
 
   _maybeCheckpoint(this: PelmatraApp): void {
-    if (!this._pendingCheckpoint) return;
-    this._pendingCheckpoint = false;
-    if (this._typing && this._dragEntry === TYPED) return;
-    this._dragEntry = this._typing && TYPED;
+    const gesture = this._gestureNow();
+    if (gesture ? gesture.begun : !this._pendingCheckpoint) return;
+    if (gesture) gesture.begun = true;
+    else this._pendingCheckpoint = false;
+    if (this._typing && this._typedEntry) return;
+    this._typedEntry = this._typing !== null;
     const engine: StoreEngine | null = this.engine;
     engine?.checkpoint?.();
   }
 
-  /** One drag, one undo entry, and its edits held back until it pauses or ends. */
+  /** One drag, one undo entry. What it still holds back goes out when it ends. */
   _knobUndo(this: PelmatraApp): DragBracket {
-    const bracket: DragBracket = {
-      onBeforeChange: () => {
-        this._heldKnobs.add(bracket);
-        this._checkpoint();
-      },
-      onRelease: () => {
-        this._flushPendingKitParam();
-        this._heldKnobs.delete(bracket);
-        // A touch that changed nothing must not leave its entry to whatever is sent next.
-        if (this._heldKnobs.size === 0) this._pendingCheckpoint = false;
-      },
-    };
-    return bracket;
+    return { onBeforeChange: () => this._checkpoint(), onRelease: () => void this._flushPendingKitParam() };
   }
 
   _emitPadNoteChannel(this: PelmatraApp, track: TrackId, channel: number): void {

@@ -3,8 +3,7 @@
 
 import type { KitId, ParamValue, TrackId } from '../../vocabulary';
 import { installMixin, type PelmatraApp } from '../shell/app';
-import { endTyping } from '../ui/focus';
-import { dragTarget } from './drag_target';
+import { endTyping, inNameOf, speaker } from '../ui';
 import type { PendingKitEdit } from './fields';
 import { overlayItem, type Ticket } from './overlay';
 import type { StoreEngine } from './views';
@@ -24,14 +23,14 @@ export class AppQueuedEdits {
     // By its id, so that a preview held across a move of the track stays on it.
     const path = ['pads', overlayItem(track), 'params', name];
     const ticket = this._editPreview(`kits:${home.kit.id}`, [[path, value]]);
-    if (this._heldKnobs.size > 0) this._queueDragEdit('setKitParam', args, ticket);
+    if (speaker()) this._queueDragEdit('setKitParam', args, ticket);
     else this._emitEdit('setKitParam', args, ticket);
     this._sampleKeyMoved(name);
   }
 
   _kitFxKnobWrite(this: PelmatraApp, kitId: KitId, name: string, value: ParamValue): void {
     const args = { kitId, name, value };
-    if (this._heldKnobs.size === 0) {
+    if (!speaker()) {
       this._emitEdit('setKitFxParam', args);
       return;
     }
@@ -47,7 +46,7 @@ export class AppQueuedEdits {
     args: PendingKitEdit['args'],
     ticket: Ticket | null,
   ): void {
-    const target = dragTarget(op, args);
+    const target = `${op} ${'pad' in args ? args.pad : args.kitId} ${args.name}`;
     const before = this._pendingKitParams.get(target);
     if (before) {
       clearTimeout(before.timer);
@@ -55,7 +54,7 @@ export class AppQueuedEdits {
       this._overlayDrop(before.ticket, false);
     }
     const timer = setTimeout(() => this._sendDragEdit(target), DRAG_PAUSE_MS);
-    this._pendingKitParams.set(target, { op, args, ticket, timer });
+    this._pendingKitParams.set(target, { op, args, ticket, by: speaker(), timer });
   }
 
   _sendDragEdit(this: PelmatraApp, target: string): void {
@@ -66,7 +65,7 @@ export class AppQueuedEdits {
     // A preview that came after its edit would overwrite an undo made right after the drag.
     const engine: StoreEngine | null = this.engine;
     if (edit.op === 'setKitFxParam') engine?.flushKitFxPreviews?.();
-    this._emitDragEdit(target, edit.op, edit.args, edit.ticket);
+    inNameOf(edit.by, () => this._emitEdit(edit.op, edit.args, edit.ticket));
   }
 
   /** Whether there was an edit to send; so with every flush. */
@@ -84,7 +83,7 @@ export class AppQueuedEdits {
     if (!this._trackHome(track)) return;
     this._pendingCcControls ??= new Map();
     const controls = this._pendingCcControls.get(track) ?? new Map();
-    this._pendingCcControls.set(track, controls.set(`${kind}:${ccNum}`, { kind, ccNum, value }));
+    this._pendingCcControls.set(track, controls.set(`${kind}:${ccNum}`, { kind, ccNum, value, by: speaker() }));
     if (this._ccControlsFlushTimer !== null) clearTimeout(this._ccControlsFlushTimer);
     this._ccControlsFlushTimer = setTimeout(() => this._flushPendingCcControls(), DRAG_PAUSE_MS);
   }
@@ -96,9 +95,9 @@ export class AppQueuedEdits {
     if (!pending?.size) return false;
     this._pendingCcControls = new Map();
     for (const [pad, controls] of pending) {
-      for (const { kind, ccNum, value } of controls.values()) {
+      for (const { by, ...control } of controls.values()) {
         // The knob exists: one deleted meanwhile must not come back.
-        this._emitDragEdit(`${pad} ${kind} ${ccNum}`, 'upsertPadCcControl', { pad, kind, ccNum, value, create: false });
+        inNameOf(by, () => this._emitEdit('upsertPadCcControl', { pad, ...control, create: false }));
       }
     }
     return true;

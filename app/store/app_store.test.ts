@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { PelmatraApp } from '../shell/app';
 import { viewFields } from '../shell/fields';
 import { HeldKeyMap } from '../shell/held_keys';
+import { inNameOf } from '../ui';
 import '../grid/app_latches';
 import './app_composed';
 import './app_edits';
@@ -417,13 +418,13 @@ test('a gesture has one undo entry, taken by its first edit and not by a follow'
 });
 
 test('a drag sends its last value, at each pause and at its end', () => {
-  const bracket = view._knobUndo();
-  const drag = (track: TrackId, value: number) => {
-    view._syncParamToKit(track, 'gain', value);
+  const knobs = { pad1: view._knobUndo(), pad2: view._knobUndo() };
+  const drag = (track: 'pad1' | 'pad2', value: number) => {
+    inNameOf(knobs[track], () => view._syncParamToKit(track, 'gain', value));
     vi.advanceTimersByTime(16);
   };
   const sent = () => engine.edits.splice(0).map(({ pad, value }) => [pad, value]);
-  bracket.onBeforeChange();
+  for (const knob of Object.values(knobs)) inNameOf(knob, knob.onBeforeChange);
   for (let i = 0; i < 100; i++) drag('pad1', i);
   expect(sent()).toEqual([]);
   expect([gain(), view._overlay.length]).toEqual([99, 1]);
@@ -433,7 +434,7 @@ test('a drag sends its last value, at each pause and at its end', () => {
   drag('pad2', 8);
   drag('pad1', 9);
   expect(sent()).toEqual([]);
-  bracket.onRelease();
+  knobs.pad1.onRelease();
   expect(sent()).toEqual([
     ['pad1', 9],
     ['pad2', 8],
@@ -445,7 +446,6 @@ test('a drag sends its last value, at each pause and at its end', () => {
 });
 
 test('one flush sends all that waits, in its order', () => {
-  view._knobUndo().onBeforeChange();
   const draft = () => {
     view._queuedDrafts.delete(draft);
     view._emitEdit('setLanePoints', { slot: 'pat1', pad: 'pad1', lane: 'lane1', points: [] });
@@ -460,7 +460,7 @@ test('one flush sends all that waits, in its order', () => {
   ] as const) {
     view._emitPadCCControlsDebounced(track, 'cc', cc, value);
   }
-  view._syncParamToKit('pad1', 'gain', 1);
+  inNameOf({}, () => view._syncParamToKit('pad1', 'gain', 1));
   expect([view._flushQueuedEdits(), view._flushQueuedEdits()]).toEqual([true, false]);
   expect(engine.edits.map(({ op, pad, ccNum, value }) => [op, pad, ccNum, value].join(' ').trim())).toEqual([
     'setKitParam pad1  1',

@@ -44,8 +44,6 @@ export class AppUndo {
     if (!engine?.[direction]) return;
     // An edit still waiting would land on what the step put back, and cost the user the redo.
     this._sendAllInHand();
-    // What the finger still does to its knob or curve is another change than the one taken back.
-    if (this._heldKnobs.size > 0 || this._curveInHand()) this._checkpoint();
     const before = this._visibleSlice();
     engine[direction]((stepped) => {
       if (stepped > 0) this._afterStoreUndoRedo(before);

@@ -1,5 +1,5 @@
 import type { Edits, PatternId, TrackId } from '../../vocabulary';
-import type { DragBracket } from './app_edits';
+import type { Gesture } from './app_edits';
 import type { UndoFlash } from './app_undo';
 import type { Slot } from './compose';
 import type { Ticket } from './overlay';
@@ -10,6 +10,7 @@ export interface PendingKitEdit {
   readonly op: 'setKitParam' | 'setKitFxParam';
   readonly args: Edits[PendingKitEdit['op']];
   readonly ticket: Ticket | null;
+  readonly by: object | null;
   /** Runs out when its knob pauses. */
   readonly timer: Timer;
 }
@@ -18,6 +19,7 @@ export interface PendingCcValue {
   readonly kind: string;
   readonly ccNum: number;
   readonly value: number;
+  readonly by: object | null;
 }
 
 export type Timer = ReturnType<typeof setTimeout>;
@@ -61,13 +63,14 @@ export interface StoreFields {
   _reconcileOnce: { readonly run: () => void; readonly asked: number }[];
 
   _pendingCheckpoint: boolean;
+  /** What each control is doing, or has done last. */
+  _gestures: WeakMap<object, Gesture>;
+  _gesturesBegun: number;
   _undoFlash: UndoFlash | null;
-  /** What the newest undo entry was made by, if that was a drag or a typing, which may go on. */
-  _dragEntry: string | null;
+  /** The newest undo entry was made by a typing, which may go on. */
+  _typedEntry: boolean;
   /** Set while a text field sends: whether its text may still grow. */
   _typing: 'on' | 'done' | null;
-  /** The knobs that fingers are turning. */
-  _heldKnobs: Set<DragBracket>;
   /** By what they set. */
   _pendingKitParams: Map<string, PendingKitEdit>;
   _pendingCcControls: Map<TrackId, Map<string, PendingCcValue>> | null;
@@ -107,10 +110,11 @@ export function storeFields(): StoreFields {
     _refreshLanded: 0,
     _reconcileOnce: [],
     _pendingCheckpoint: false,
+    _gestures: new WeakMap(),
+    _gesturesBegun: 0,
     _undoFlash: null,
-    _dragEntry: null,
+    _typedEntry: false,
     _typing: null,
-    _heldKnobs: new Set(),
     _pendingKitParams: new Map(),
     _pendingCcControls: null,
     _ccControlsFlushTimer: null,

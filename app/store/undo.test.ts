@@ -6,6 +6,7 @@ import { chance, EditSource, OPS } from '../../tests/fixtures/random_edits';
 import type { EditName, Edits, PatternId, TrackId } from '../../vocabulary';
 import { PelmatraApp } from '../shell/app';
 import { viewFields } from '../shell/fields';
+import { inNameOf } from '../ui';
 import '../arrangement/app_kit_switch';
 import '../arrangement/app_kits';
 import '../arrangement/app_pattern_nav';
@@ -152,21 +153,29 @@ const addTrack = () => {
   return view._trackIdAt(view._trackCount - 1)!;
 };
 
+/** A control under a finger: it tells the view of everything in its own name. */
+function control() {
+  const { onBeforeChange, onRelease } = view._knobUndo();
+  const name = {};
+  const tell = (what: () => void) => inNameOf(name, what);
+  return { grab: () => tell(onBeforeChange), tell, lift: onRelease };
+}
+
 test('two thumbs turn two knobs: an edit at each lift, and a step for each knob', () => {
   const [one, other] = [addTrack(), addTrack()];
   const sent = vi.spyOn(engine, 'applyEdit');
   const gains = () => [0, 1].map((place) => view._padParams(place).gain);
   const before = gains();
-  const hands = [view._knobUndo(), view._knobUndo()];
-  for (const { onBeforeChange } of hands) onBeforeChange();
+  const hands = [control(), control()];
+  for (const { grab } of hands) grab();
   for (let i = 1; i <= 50; i++) {
-    if (i <= 25) view._syncParamToKit(one, 'gain', i / 100);
-    view._syncParamToKit(other, 'gain', i / 50);
+    if (i <= 25) hands[0].tell(() => view._syncParamToKit(one, 'gain', i / 100));
+    hands[1].tell(() => view._syncParamToKit(other, 'gain', i / 50));
     vi.advanceTimersByTime(16);
     // The first thumb lifts long before the second.
-    if (i === 25) hands[0].onRelease();
+    if (i === 25) hands[0].lift();
   }
-  hands[1].onRelease();
+  hands[1].lift();
   settle();
   expect([gains(), sent.mock.calls.length]).toEqual([[0.25, 1], 3]);
   view._undo();
@@ -175,6 +184,62 @@ test('two thumbs turn two knobs: an edit at each lift, and a step for each knob'
   view._undo();
   settle();
   expect(gains()).toEqual(before);
+});
+
+test('whatever two thumbs do at once, each gesture is one step and takes back nothing of the other', () => {
+  const track = addTrack();
+  const [slot, kit] = [view._viewPattern!, view._curKitId()!];
+  /** Writes a value from 1 to 9, never the one it began at, and reads it. */
+  const controls: Record<string, [write: (value: number) => void, read: () => unknown]> = {
+    knob: [(value) => view._syncParamToKit(track, 'gain', value / 11), () => view._padParams(0).gain],
+    effect: [
+      (value) => view._kitFxKnobWrite(kit, 'reverbMix', value / 11),
+      () => engine.store.project.kits[kit].fxParams.reverbMix,
+    ],
+    BPM: [(value) => view._emitPatternEdit('setSlotBpm', slot, { bpm: 60 + value }), () => view._snapCurSlot.bpm],
+    steps: [
+      (value) => view._emitSlotTrackEdit('setTrackSteps', slot, track, { steps: 20 + value }),
+      () => view._curSlot.tracks[0].steps,
+    ],
+    grid: [
+      (value) => view._applyStepCreate(track, value, 1),
+      () => view._patOf(view._curSlot, 0)?.steps.filter(({ active }) => active).length,
+    ],
+  };
+  const pairs = Object.keys(controls).flatMap((one) => Object.keys(controls).map((other) => [one, other]));
+  for (const [one, other] of pairs.filter(([one, other]) => one !== other && one !== 'grid')) {
+    const read = () => [one, other].map((name) => controls[name][1]());
+    const [first, second] = [control(), control()];
+    const move = (hand: typeof first, name: string, value: number) => {
+      hand.tell(() => controls[name][0](value));
+      // Long enough for what is held back to go out.
+      vi.advanceTimersByTime(200);
+    };
+    const [before, deep] = [read(), depths()[0]];
+    first.grab();
+    move(first, one, 1);
+    if (other === 'grid') controls.grid[0](3);
+    else second.grab();
+    for (const value of [2, 3, 4]) {
+      move(first, one, value);
+      if (other !== 'grid') move(second, other, value + 3);
+    }
+    second.lift();
+    move(first, one, 5);
+    first.lift();
+    settle();
+    const after = read();
+    expect(depths()[0] - deep, `${one} ${other}`).toBe(2);
+    view._undo();
+    settle();
+    expect(read(), `${one} ${other}`).toEqual([after[0], before[1]]);
+    view._redo();
+    settle();
+    expect(read(), `${one} ${other}`).toEqual(after);
+    for (const _ of [1, 2]) view._undo();
+    settle();
+    expect(read(), `${one} ${other}`).toEqual(before);
+  }
 });
 
 test('a value typed together with a controller for it is one step, for a track and for a kit', () => {
@@ -186,11 +251,11 @@ test('a value typed together with a controller for it is one step, for a track a
     [() => view._syncParamToKit(track, 'gain', 0.3), view._padCCConfig(track, 'gain', 0, 4)],
     [() => view._kitFxKnobWrite(kit, 'reverbMix', 0.3), view._kitFxCCConfig(kit, 'reverbMix', 0, 1)],
   ] as const) {
-    const bracket = view._knobUndo();
-    bracket.onBeforeChange();
-    write();
-    mapping?.setCtrl(form);
-    bracket.onRelease();
+    const dialog = control();
+    dialog.grab();
+    dialog.tell(write);
+    dialog.tell(() => mapping?.setCtrl(form));
+    dialog.lift();
   }
   settle();
   const { pads, ccMap, fxParams } = engine.store.project.kits[kit];
@@ -212,10 +277,10 @@ test('a knob that was only touched, another pattern and another octave cost no r
     settle();
     view._undo();
     settle();
-    const bracket = view._knobUndo();
-    bracket.onBeforeChange();
-    for (const value of touched) view._syncParamToKit(track, 'gain', value);
-    bracket.onRelease();
+    const knob = control();
+    knob.grab();
+    for (const value of touched) knob.tell(() => view._syncParamToKit(track, 'gain', value));
+    knob.lift();
     view._focusRibbonOctave(notes(24));
     view._navigateToSlot(0);
     view._focusRibbonOctave(notes(90));
@@ -309,15 +374,10 @@ test(`${GESTURES} gestures by chance: undo and redo pass the same documents, and
   const source = new EditSource(random);
   const track = () => source.one<TrackId | null>([null, ...view._snapPads().map(({ id }) => id)]);
   const turn = (write: (value: number) => void, from: number) => {
-    const bracket = view._knobUndo();
-    const samples = source.one([0, 1, 4]);
-    const moves = [
-      bracket.onBeforeChange,
-      ...Array.from({ length: samples }, () => () => write(source.whole(0, 10) / 10)),
-      ...(random() < 0.3 ? [() => write(from)] : []),
-      bracket.onRelease,
-    ];
-    return moves;
+    const { grab, tell, lift } = control();
+    const to = (value: () => number) => () => tell(() => write(value()));
+    const samples = Array.from({ length: source.one([0, 1, 4]) }, () => to(() => source.whole(0, 10) / 10));
+    return [grab, ...samples, ...(random() < 0.3 ? [to(() => from)] : []), lift];
   };
   const knob = () => {
     const pad = track();
@@ -330,6 +390,18 @@ test(`${GESTURES} gestures by chance: undo and redo pass the same documents, and
     const kit = view._curKitId();
     return kit ? turn((value) => view._kitFxKnobWrite(kit, 'reverbMix', value), 0.5) : [];
   };
+  /** It sends every sample. */
+  const slider = () => {
+    const [slot, pad] = [view._viewPattern!, track()];
+    if (!pad || random() < 0.5)
+      return turn((value) => view._emitPatternEdit('setSlotBpm', slot, { bpm: 100 + 10 * value }), 2);
+    return turn((value) => view._emitSlotTrackEdit('setTrackSteps', slot, pad, { steps: 4 + 10 * value }), 1.2);
+  };
+  const draw = () =>
+    Array.from({ length: source.whole(1, 3) }, () => () => {
+      const pad = track();
+      if (pad) view._applyStepCreate(pad, source.whole(0, 7), 1);
+    });
   /** Of the selected step, which the next one then takes away. */
   const takeNotes = () => {
     const { selectedPad, selectedStep: step, _selTrack: pad } = view;
@@ -348,7 +420,7 @@ test(`${GESTURES} gestures by chance: undo and redo pass the same documents, and
     },
     () => {
       // Two thumbs, each in its own time.
-      const hands = [knob(), source.one([knob, effect])()];
+      const hands = [source.one([knob, slider])(), source.one([knob, effect, slider, draw])()];
       while (hands.some((moves) => moves.length > 0)) {
         source.one(hands).shift()?.();
         vi.advanceTimersByTime(source.one([1, 16, 200]));

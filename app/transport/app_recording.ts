@@ -3,7 +3,6 @@
 
 import type { TrackId } from '../../vocabulary';
 import { installMixin, type PelmatraApp } from '../shell/app';
-import { dragTarget } from '../store/drag_target';
 import { byId, light, textEl } from '../ui';
 import { feedbackDevice } from './feedback';
 
@@ -46,7 +45,6 @@ export class AppRecording {
   /** The drag's undo entry comes before its first point, or undo would leave the points behind. */
   _recordKnobPoint(this: PelmatraApp, track: TrackId, key: string, value: number): void {
     this._maybeCheckpoint();
-    this._dragEntry = dragTarget('setKitParam', { pad: track, name: key });
     this.engine.recordParamPoint(track, key, value);
   }
 

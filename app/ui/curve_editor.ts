@@ -30,6 +30,7 @@ import {
 } from './curve_geometry';
 import { claimTouches, eventManager } from './event_manager';
 import { createEl, SVG_NS } from './html';
+import { inNameOf } from './speaker';
 
 /** Lets a host's dialog change the points as they stand at its OK; false when they have moved since. */
 export type ApplyToPoints = (mutate: (points: PlainPoint[]) => void) => boolean;
@@ -189,8 +190,8 @@ export class CurveEditor {
       this.dots = new Handles(createEl('g', inert, this.svg, SVG_NS), 'rect', 'auto-curve-handle');
       this.bends = new Handles(createEl('g', inert, this.svg, SVG_NS), 'ellipse', 'auto-curve-bend');
       claimTouches(this.svg);
-      eventManager.on(this.svg, 'pointerdown', (event) => this._press(event));
-      eventManager.on(this.svg, 'pointermove', (event) => this._move(event));
+      eventManager.on(this.svg, 'pointerdown', (event) => inNameOf(this, () => this._press(event)));
+      eventManager.on(this.svg, 'pointermove', (event) => inNameOf(this, () => this._move(event)));
       eventManager.on(this.svg, 'pointerup', (event) => this._release(event));
       eventManager.on(this.svg, 'pointercancel', (event) => this._release(event));
       eventManager.on(this.svg, 'click', CurveEditor.KEEPS_EDGE_TOUCHES);

@@ -5,6 +5,7 @@ import { clampTo, ctrlCurveShape, ctrlCurveUnshape } from '../../vocabulary';
 import { ccPositionStep, clampIndex, detentAt, indexForValue, intSteps } from './detents';
 import { createEl, SVG_NS, textEl } from './html';
 import { isDoubleTap } from './pointers';
+import { inNameOf } from './speaker';
 import { type CcConfig, openValueDialog, type ValueUnit } from './value_dialog';
 
 export type KnobValue = number | string;
@@ -358,7 +359,7 @@ export class Knob<V = number> {
       press.x += ((x - press.x) * TURN_SLOP_PX) / travel;
       press.y += ((y - press.y) * TURN_SLOP_PX) / travel;
       press.changing = true;
-      this.options.onBeforeChange?.();
+      inNameOf(this, () => this.options.onBeforeChange?.());
     }
 
     const step = press.y - y + (x - press.x);
@@ -381,7 +382,7 @@ export class Knob<V = number> {
       this.value = this._normToValue(press.position) as V;
     }
     this._draw();
-    this.onChange(this.value);
+    inNameOf(this, () => this.onChange(this.value));
     return true;
   }
 

@@ -7,6 +7,7 @@ import { eventManager } from './event_manager';
 import { createEl, textEl, wireDialogDismiss } from './html';
 import { createNumberField, signedNumberField } from './number_field';
 import { deliver } from './redrawn';
+import { inNameOf } from './speaker';
 
 /** A checkbox in the value dialog that carries something else along with the value. */
 export interface RangeCheck {
@@ -150,10 +151,10 @@ export class RangeInput {
   }
 
   private _slideTo(value: number): void {
-    if (this.state !== 'sliding') this.options.onBeforeChange?.();
+    if (this.state !== 'sliding') inNameOf(this, () => this.options.onBeforeChange?.());
     this.state = 'sliding';
     this.setValue(value);
-    this.options.onChange?.(value);
+    inNameOf(this, () => this.options.onChange?.(value));
   }
 
   _openDialog(): void {
@@ -179,7 +180,7 @@ export class RangeInput {
       if (!Number.isNaN(typed)) this._write(typed, check?.checked ? dialogCheck : undefined);
       close();
     };
-    const commit = () => deliver(this.el, apply);
+    const commit = () => deliver(this.el, () => inNameOf(this, apply));
     addDialogButtons(box, [
       { label: 'Cancel', press: close },
       { label: 'OK', class: 'knob-dialog-ok', press: commit },

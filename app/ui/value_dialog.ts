@@ -8,6 +8,7 @@ import { createEl, textEl, wireDialogDismiss } from './html';
 import { createNumberField, setFieldBounds, signedNumberField } from './number_field';
 import { deliver } from './redrawn';
 import { createSelect, type SelectButton } from './select_button';
+import { inNameOf } from './speaker';
 import { CTRL_CURVE_LABELS, CTRL_CURVES } from './tables/midi_controls';
 
 /** A unit a value is typed in. Both functions rise. */
@@ -97,7 +98,7 @@ export function openValueDialog(record: ValueDialogRecord): void {
     close();
     if (!record.readOnly) record.onRelease?.();
   };
-  const commit = () => deliver(record.control, confirm);
+  const commit = () => deliver(record.control, () => inNameOf(record, confirm));
   const reset = () => {
     close();
     record.onReset?.();

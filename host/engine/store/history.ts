@@ -13,8 +13,27 @@ function sameMusic(one: Project, other: Project): boolean {
   });
 }
 
+interface Entry {
+  tree: Project;
+  /** The control's gesture that it belongs to, if it was one. */
+  gesture?: number;
+}
+
+/** Of an entry that no gesture may go on with. */
+const OVER = 0;
+
+/** What is known of an edit beside the trees before and after it. */
+export interface Made {
+  /** The view follows or tidies up, which is no gesture of the player's and must not cost a redo. */
+  readonly aside?: boolean;
+  /** A finger on a control, which others may be beside. */
+  readonly gesture?: number;
+  /** Makes the edit in an older tree too. */
+  readonly again?: (tree: Project) => Project;
+}
+
 export class History {
-  private readonly undos: Project[] = [];
+  private readonly undos: Entry[] = [];
   private redos: Project[] = [];
   private marked = false;
   /** The newest entry is what controllers have turned since the last edit by hand. */
@@ -35,12 +54,19 @@ export class History {
     this.marked = true;
   }
 
-  /** `aside`: the view follows or tidies up, which is no gesture of the player's and must not cost a redo. */
-  note(before: Project, after: Project, remembered: () => Project, aside = false): void {
+  note(before: Project, after: Project, remembered: () => Project, { aside, gesture, again }: Made = {}): void {
     if (before === after) return;
     if (!aside && !sameMusic(before, after)) {
-      if (this.marked || this.closed) this.enter(remembered());
-      else this.redos = [];
+      const newest = this.undos.at(-1);
+      const own = gesture === undefined ? -1 : this.undos.findIndex((entry) => entry.gesture === gesture);
+      // What a knob has recorded is placed without its name, and the knob's own edit joins it.
+      const strange = gesture !== undefined && (!newest || newest.gesture !== undefined);
+      if (own >= 0 && again) this.goOn(own, again);
+      else if (this.marked || this.closed || strange) this.enter(remembered(), gesture);
+      else {
+        this.redos = [];
+        if (newest) newest.gesture ??= gesture;
+      }
     }
     this.dropEmpty(after);
   }
@@ -63,16 +89,21 @@ export class History {
 
   /** The tree to go back to; `now` takes its place on the other list. */
   undo(now: Project): Project | undefined {
-    return this.step(this.undos, this.redos, now);
+    const entry = this.undos.pop();
+    if (entry) this.redos.push(now);
+    return this.stepped(entry?.tree);
   }
 
   redo(now: Project): Project | undefined {
-    return this.step(this.redos, this.undos, now);
+    const tree = this.redos.pop();
+    if (tree) this.undos.push({ tree: now });
+    return this.stepped(tree);
   }
 
   /** Changes what every tree holds, as if it had always been so. */
   rewrite(change: (tree: Project) => Project): void {
-    for (const list of [this.undos, this.redos]) list.splice(0, list.length, ...list.map(change));
+    for (const entry of this.undos) entry.tree = change(entry.tree);
+    this.redos = this.redos.map(change);
   }
 
   clear(): void {
@@ -81,10 +112,25 @@ export class History {
     this.rest();
   }
 
-  private enter(tree: Project): void {
+  /**
+   * A gesture goes on while other fingers have begun entries after its own. Their trees get the edit as well: so one step
+   * takes back all that one finger did, and nothing of another's.
+   */
+  private goOn(own: number, again: (tree: Project) => Project): void {
+    this.redos = [];
+    for (const entry of this.undos.slice(own + 1)) entry.tree = again(entry.tree);
+    for (let i = this.undos.length - 1; i > own; i--) {
+      if (!sameMusic(this.undos[i - 1].tree, this.undos[i].tree)) continue;
+      this.undos.splice(i - 1, 1);
+      // Should the dropped one go on, it begins anew.
+      this.undos[this.undos.length - 1].gesture ??= OVER;
+    }
+  }
+
+  private enter(tree: Project, gesture?: number): void {
     this.rest();
     this.redos = [];
-    this.undos.push(tree);
+    this.undos.push({ tree, gesture });
     if (this.undos.length > DEPTH) this.undos.shift();
   }
 
@@ -96,8 +142,10 @@ export class History {
 
   /** What was done and taken back by hand leaves no step that would change nothing. */
   private dropEmpty(now: Project): void {
-    for (const list of [this.undos, this.redos]) {
-      const next = list.at(-1);
+    for (const [list, next] of [
+      [this.undos, this.undos.at(-1)?.tree],
+      [this.redos, this.redos.at(-1)],
+    ] as const) {
       if (!next || !sameMusic(next, now)) continue;
       list.pop();
       this.turning = false;
@@ -105,11 +153,11 @@ export class History {
     }
   }
 
-  private step(from: Project[], to: Project[], now: Project): Project | undefined {
-    const tree = from.pop();
+  /** What a finger still does to its control is another change than the one that was stepped over. */
+  private stepped(tree: Project | undefined): Project | undefined {
     if (!tree) return undefined;
-    to.push(now);
     this.rest();
+    for (const entry of this.undos) entry.gesture = OVER;
     return tree;
   }
 }

@@ -7,7 +7,7 @@ import { Fault, idOf, idOrNone } from '../fault';
 import { type BranchRow, isFollow, withBranches } from './branches';
 import { operations } from './edits';
 import type { Desk } from './edits/operation';
-import { History } from './history';
+import { History, type Made } from './history';
 import { type Counters, Ids } from './ids';
 import { type Loaded, type Refused, readDocument } from './load';
 import { type Piece, PreviewSession } from './preview_session';
@@ -89,10 +89,9 @@ export class ProjectStore {
   }
 
   /** The one way in. Every change takes the next generation, and `own` views are stamped whether they moved or not. */
-  change(next: Project, own: readonly ViewName[], origin: Origin, turned = false): number {
+  change(next: Project, own: readonly ViewName[], origin: Origin, turned = false, made?: Made): number {
     const before = this.project;
     const savedBefore = this.settled;
-    const aside = origin.kind === 'edit' && origin.edit.aside === true;
     if (turned) this.history.turn(before, next, () => savedBefore);
     else if (
       origin.kind === 'edit' ||
@@ -100,7 +99,7 @@ export class ProjectStore {
       origin.kind === 'record' ||
       origin.kind === 'import'
     ) {
-      this.history.note(before, next, () => savedBefore, aside);
+      this.history.note(before, next, () => savedBefore, made);
     }
     this.project = next;
     return this.stampAndTell(before, savedBefore, own, origin);
@@ -126,7 +125,12 @@ export class ProjectStore {
     return this.attempt(() => {
       const own = operation.own(this.project, edit);
       const next = operation.operate(this.project, edit, this.desk);
-      return this.change(next, [own], originOf(this.project, fields), fields.turned === true);
+      const { aside, gesture, turned } = fields;
+      return this.change(next, [own], originOf(this.project, fields), turned === true, {
+        aside: aside === true,
+        gesture: typeof gesture === 'number' ? gesture : undefined,
+        again: (tree) => unlessRefused(tree, () => operation.operate(tree, edit, this.desk)),
+      });
     });
   }
 
@@ -394,6 +398,16 @@ export function replayed(
 function isPlaceIn({ cursor, patterns }: Project): boolean {
   const { currentSongPattern, octave } = cursor;
   return patterns.some(({ id }) => id === currentSongPattern) && Number.isInteger(octave) && octave >= 0 && octave <= 8;
+}
+
+/** An older tree may lack what the edit names. */
+function unlessRefused(tree: Project, change: () => Project): Project {
+  try {
+    return change();
+  } catch (error) {
+    if (error instanceof Refusal) return tree;
+    throw error;
+  }
 }
 
 function parsed(text: string): Raw {
