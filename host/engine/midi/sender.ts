@@ -192,6 +192,7 @@ export class Sender {
 
   /** The audio thread is gone or asleep: nobody will end what it has begun. */
   release(): void {
+    this.runs = false;
     this.letGo(({ by }) => by !== 'hand');
     this.flush();
   }
