@@ -19,6 +19,17 @@ const lfo: LfoDef = {
   depth: 0.25,
 };
 
+/** Plays for so long, and answers what instruments were told. */
+function play(player: Player, seconds: number): MidiOut[] {
+  const block = new Float32Array(128);
+  const events: MidiOut[] = [];
+  for (let at = 0; at < seconds * RATE; at += 128) {
+    player.render(block, block, 128);
+    events.push(...(player.report()?.midi ?? []));
+  }
+  return events;
+}
+
 /** An instrument with a knob under an LFO, and a lane that rises on a controller without a knob. */
 function instrument(): Project {
   const points = [
@@ -39,13 +50,8 @@ test('lanes and modulators move an instrument, no faster than it can follow, and
   const player = new Player(RATE, 1, 2);
   player.goOutside();
   player.stage(instrument(), 1);
-  const block = new Float32Array(128);
   const run = (seconds: number) => {
-    const events: MidiOut[] = [];
-    for (let at = 0; at < seconds * RATE; at += 128) {
-      player.render(block, block, 128);
-      events.push(...(player.report()?.midi ?? []));
-    }
+    const events = play(player, seconds);
     const of = (id: number) =>
       events.flatMap((one) => (one.kind === 'control' && one.control === id ? [one.value] : []));
     return { knob: of(controllerId('cc', 74)), bend: of(controllerId('pb', 0)) };
@@ -84,12 +90,7 @@ test('the first note on another kit finds what the last kit has moved at rest, a
   player.command(1, ['setUiSelection', '', -1, true]);
   player.command(2, ['setMetronomeConfig', false, true, 0, false]);
   player.command(3, ['transportPlay', 0, false]);
-  const block = new Float32Array(128);
-  const events: MidiOut[] = [];
-  for (let at = 0; at < 2.7 * RATE; at += 128) {
-    player.render(block, block, 128);
-    events.push(...(player.report()?.midi ?? []));
-  }
+  const events = play(player, 2.7);
   // Patches leave for their instruments sooner than they say.
   const due = ({ kind, frame }: MidiOut) => (kind === 'patch' ? frame - RATE / 50 : frame);
   const story = events
@@ -128,12 +129,7 @@ test.each([0, -60, -900])(
     player.command(1, ['setUiSelection', '', -1, true]);
     player.command(2, ['setMetronomeConfig', false, true, 0, false]);
     player.command(3, ['transportPlay', 0, false]);
-    const block = new Float32Array(128);
-    const events: MidiOut[] = [];
-    for (let at = 0; at < 4.5 * RATE; at += 128) {
-      player.render(block, block, 128);
-      events.push(...(player.report()?.midi ?? []));
-    }
+    const events = play(player, 4.5);
     const bends = new Map<string, number>();
     const begun: string[] = [];
     for (const one of events.sort((a, b) => a.frame - b.frame)) {
@@ -215,12 +211,7 @@ test('a lane that jumps with a note has moved the instrument before it begins', 
   player.goOutside();
   player.stage({ ...made, kits: { kit1: { ...made.kits.kit1, pads: { pad1: pad } } } }, 1);
   player.command(1, ['transportPlay', 0, false]);
-  const block = new Float32Array(128);
-  const events: MidiOut[] = [];
-  for (let at = 0; at < RATE; at += 128) {
-    player.render(block, block, 128);
-    events.push(...(player.report()?.midi ?? []));
-  }
+  const events = play(player, 1);
   const begins = events.find(({ kind }) => kind === 'noteOn')?.frame;
   expect(begins).toBe(RATE / 2);
   for (const control of [74, 75].map((number) => controllerId('cc', number))) {
@@ -299,13 +290,9 @@ test.each<[string, { readonly [track: string]: number }, channel: number, next: 
   player.goOutside();
   player.stage({ ...made, kits }, 1);
   player.command(1, ['transportPlay', 0, false]);
-  const block = new Float32Array(128);
   const last = new Map<string, number>();
   const run = (seconds: number) => {
-    for (let at = 0; at < seconds * RATE; at += 128) {
-      player.render(block, block, 128);
-      for (const one of player.report()?.midi ?? []) if (one.kind === 'control') last.set(one.track, one.value);
-    }
+    for (const one of play(player, seconds)) if (one.kind === 'control') last.set(one.track, one.value);
   };
   run(0.8);
   expect([...last]).toEqual([['pad1', next]]);
@@ -325,12 +312,7 @@ test('a note finds the LFO that begins anew with it where it begins', () => {
   player.goOutside();
   player.stage({ ...made, kits: { kit1: { ...made.kits.kit1, pads: { pad1: pad } } } }, 1);
   player.command(1, ['transportPlay', 0, false]);
-  const block = new Float32Array(128);
-  const events: MidiOut[] = [];
-  for (let at = 0; at < 2 * RATE; at += 128) {
-    player.render(block, block, 128);
-    events.push(...(player.report()?.midi ?? []));
-  }
+  const events = play(player, 2);
   let bend = -1;
   const found: number[] = [];
   // As they leave: notes wait for their frame.
