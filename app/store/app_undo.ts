@@ -53,15 +53,26 @@ export class AppUndo {
   _afterStoreUndoRedo(this: PelmatraApp, before: Slice): void {
     this._refreshFromStore(() => {
       const moved = this._adoptSlotFromMeta();
-      // Nobody chose the cell as it is now: the next key would write into it.
-      const cell = this.selectedStep < 0 ? null : this._trackOf(this.selectedPad).pattern.steps[this.selectedStep];
-      if (!moved && !cell?.active) this._letGoOfStep();
+      if (!moved) this._letGoOfLostStep();
       this._finishUndoRedo();
       // The adopted pattern's cells are still to be pulled, and the sidebar may show one of them.
       if (moved) this._afterStoreReconcile(() => this._renderCurrentSidebar());
       else this._reconcile();
       this._flashUndoTarget(before);
     });
+  }
+
+  /** Nobody chose a cell that has gone: the next key would write into it. One chosen since this pull began is still to come. */
+  _letGoOfLostStep(this: PelmatraApp): void {
+    const { selectedPad, selectedStep } = this;
+    if (selectedStep < 0 || this._trackOf(selectedPad).pattern.steps[selectedStep]?.active) return;
+    if (this._stepChosenAt >= this._refreshLanded) {
+      this._afterStoreReconcile(() => this._letGoOfLostStep());
+      return;
+    }
+    this._letGoOfStep();
+    this._paintStepSelection(selectedPad, selectedStep);
+    this._refreshKeyboardSelection();
   }
 
   /** What the ordinary reconcile leaves alone. */

@@ -52,6 +52,8 @@ export interface StoreFields {
   /** The last one selected before a kit without tracks was shown. */
   _selTrackLeft: TrackId | null;
   _selectedStepVal: number;
+  /** How many refreshes had begun by then: a later one knows the cell. */
+  _stepChosenAt: number;
 
   _storeListenerRegistered: boolean;
   _reconcilePending: boolean;
@@ -103,6 +105,7 @@ export function storeFields(): StoreFields {
     _selTrackAt: -1,
     _selTrackLeft: null,
     _selectedStepVal: -1,
+    _stepChosenAt: 0,
     _storeListenerRegistered: false,
     _reconcilePending: false,
     _lastReconciledGen: null,

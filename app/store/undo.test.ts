@@ -320,6 +320,37 @@ test('an empty step that the next one takes away comes back with the undo of tha
   }
 });
 
+test.each(['_undo', '_redo'] as const)(
+  'a cell that is chosen behind %s stays chosen, unless that has taken it away',
+  (step) => {
+    const track = addTrack();
+    // The engine has come this far by the time of the tap.
+    for (let calls = 0; calls <= 12; calls++) {
+      for (const [cell, emptied, kept] of [
+        [5, 1, 5],
+        [2, null, -1],
+      ] as const) {
+        view._applyStepCreate(track, 2, 1);
+        settle();
+        if (step === '_redo') {
+          view._clearTappedStep(track, 2);
+          settle();
+          view._undo();
+          settle();
+        }
+        view[step]();
+        for (let call = 0; call < calls; call++) engine.work();
+        const there = view._patOf(view._curSlot, 0)!.steps[cell].active;
+        if (there || emptied) view._selectTappedStep(track, cell, emptied);
+        settle();
+        expect(view.selectedStep, `${calls} calls, cell ${cell}`).toBe(kept);
+        view._clearTappedStep(track, 5);
+        settle();
+      }
+    }
+  },
+);
+
 test('after a look at a kit without tracks the keys play the same track again, and no cell is selected', () => {
   const [, second] = [addTrack(), addTrack()];
   view._bootSidebarPending = false;
