@@ -110,7 +110,14 @@ export class AppProjects {
   }
 
   async _fileImport(this: PelmatraApp): Promise<void> {
-    if (await this._fsImport('project', 'Load Project', null, false)) await this._finishProjectImport();
+    const known = await this.engine.unsavedChanges();
+    // While one looks for the file, another may be opened with the app, or a controller turn a knob.
+    const question = async () => {
+      this._sendAllInHand();
+      const isFree = known || !(await this.engine.unsavedChanges()) || (await this._askUnsaved());
+      return isFree ? false : null;
+    };
+    if (await this._fsImport('project', 'Load Project', null, false, question)) await this._finishProjectImport();
   }
 
   /** The view starts anew on what was saved: after a refused save that is the project from before. */

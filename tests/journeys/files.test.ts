@@ -137,7 +137,7 @@ test('a double tap loads, from the folder that was made for it, and a deleted fi
 });
 
 test('what would throw work away asks first, unless there is nothing to lose', async () => {
-  const { page } = await start();
+  const { page, fingers } = await start();
   const asked = page.locator('.knob-dialog-title:text-is("Unsaved changes")');
   const tracks = () => page.evaluate(() => app._trackCount);
   await rename(page, 'Mine');
@@ -171,8 +171,13 @@ test('what would throw work away asks first, unless there is nothing to lose', a
   await menu(page, 'Load');
   await page.waitForSelector('.fb-list');
   expect(await asked.count()).toBe(0);
-  await press(page, 'Cancel');
+  // What changes while one looks for the file counts as well.
   await rename(page, 'Lost');
+  await load(page, fingers, 'Mine');
+  await asked.waitFor();
+  await press(page, 'Cancel');
+  await closed(page);
+  expect(await nameNow(page)).toBe('Lost');
   await menu(page, 'New');
   await press(page, 'Discard');
   await expect.poll(() => nameNow(page)).not.toBe('Lost');
