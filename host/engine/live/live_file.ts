@@ -533,7 +533,7 @@ export class LiveFile {
     this.store.takeIn();
     if (!this.log) return;
     if (!this.owns) this.keepStraySoon();
-    else if (this.isNew || this.log.changed > this.begun) void this.saveByItself('strict');
+    else if (this.isNew || this.log.changed > (this.newest?.row ?? 0)) void this.saveByItself('strict');
   }
 
   private follow({ savedBefore, savedAfter, origin }: Change): void {

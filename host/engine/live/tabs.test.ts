@@ -364,6 +364,11 @@ test('a full disk keeps no project from opening', async () => {
   browser.refused = () => false;
   await edited(second, 'c');
   expect(second.kept).toEqual(['a', 'b', 'c']);
+  browser.refused = () => true;
+  await edited(second, 'd');
+  browser.refused = () => false;
+  await second.end('closed');
+  expect((await opened()).notes).toEqual(['a', 'b', 'c', 'd']);
 });
 
 test.each(['was there', 'starts'])('what a tab that %s does behind a gap in the log is logged', async (how) => {
