@@ -27,6 +27,17 @@ test('a file is the same whether the listening was kept or there was no room for
   expect(loop.bytes.length).toBe(44 + 6 * Math.round((4 * 60 * RATE) / 173));
 });
 
+test.each([memoryScratch, () => null])(
+  'what changes while a song is listened to comes with its next export',
+  async (room) => {
+    const { file } = desk(room);
+    const faster = { ...song, patterns: song.patterns.map((head) => ({ ...head, bpm: head.bpm + 40 })) };
+    const before = await file(song, ['armSong']);
+    expect(Buffer.compare((await file(song, ['armSong'], { later: faster })).bytes, before.bytes)).toBe(0);
+    expect((await file(faster, ['armSong'])).body).toBeLessThan(before.body);
+  },
+);
+
 test('what never falls silent ends at the limit, faded to nothing', async () => {
   const { kit1 } = song.kits;
   const endless = { ...song, kits: { ...song.kits, kit1: { ...kit1, fxParams: { delayFeedback: 1 } } } };

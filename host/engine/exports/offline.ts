@@ -38,6 +38,8 @@ export class Offline {
   private engine: Engine | null = null;
   private stems: { readonly project: Project; readonly plan: readonly Stem[] } | null = null;
   private takes: Take[] = [];
+  /** What has been listened to, until it is armed again to be written: the project may have changed meanwhile. */
+  private heard: Project | null = null;
   private cancelled = false;
 
   constructor(
@@ -54,7 +56,7 @@ export class Offline {
   }
 
   load(project: Project): void {
-    if (this.engine) this.engine.project = project;
+    if (this.engine) this.engine.project = this.heard ?? project;
   }
 
   arm(arming: Arming): void {
@@ -97,7 +99,9 @@ export class Offline {
       take = this.take(piece, most, Promise.resolve(this.renders));
     }
     this.hearAhead(piece, most);
-    return take.tail;
+    const frames = await take.tail;
+    this.heard = piece.project;
+    return frames;
   }
 
   /** Frames of the armed music that have been heard. */
@@ -206,6 +210,7 @@ export class Offline {
   /** What was listened to will be armed again, to be written. */
   destroy(): void {
     const { engine } = this;
+    if (!engine?.heard) this.heard = null;
     if (!engine) return;
     const take = this.takeOf(this.piece);
     if (take && (!engine.heard || this.cancelled)) {
