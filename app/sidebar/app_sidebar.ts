@@ -4,7 +4,7 @@
 import type { KitId } from '../../vocabulary';
 import { installMixin, type PelmatraApp } from '../shell/app';
 import { nextFrame } from '../store/next_frame';
-import { appears, byId, createEl, eventManager, isPressed, textEl } from '../ui';
+import { appears, byId, createEl, enterField, eventManager, inNameOf, isPressed, textEl } from '../ui';
 
 /** What a view is about to draw. Its instance is the one pattern, track or step that it shows. */
 export interface SidebarWhere {
@@ -49,6 +49,8 @@ export class AppSidebar {
   /** The only place where the panel is emptied. */
   _clearSidebar(this: PelmatraApp, sidebar: HTMLElement): void {
     this._flushTypedText();
+    // Whatever else was typed into is told apart from the gesture that draws the panel anew.
+    inNameOf(sidebar, () => enterField(sidebar));
     eventManager.clean(sidebar);
     sidebar.replaceChildren();
     this._forgetDrawn();

@@ -98,10 +98,14 @@ export function leaveField(): boolean {
   return true;
 }
 
-/** What is typed counts, as if the field had been left: nobody leaves it any more when the page goes. */
-export function enterField(): void {
+/**
+ * What is typed counts, as if the field had been left: nobody leaves it any more when the page goes, or the panel around it
+ * is drawn anew.
+ */
+export function enterField(panel?: Element): void {
   const field = globalThis.document?.activeElement;
   if (!typing || field !== typing.field || typing.field.value === typing.text) return;
+  if (panel && !panel.contains(field)) return;
   field.dispatchEvent(new Event('change', { bubbles: true }));
 }
 

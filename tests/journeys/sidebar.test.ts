@@ -197,6 +197,37 @@ test('what is typed is kept when a tap elsewhere takes the field away', async ()
   expect(errors).toEqual([]);
 });
 
+test("a number typed for one step stays that step's, whatever the next tap draws anew", async () => {
+  const { page, errors, fingers, depth } = await openPanel('landscape');
+  await page.evaluate(async () => {
+    const send = (edit: object) => new Promise((done) => app.engine.applyEdit(JSON.stringify(edit), done));
+    const add = { op: 'addTrack', kitId: app._curKitId(), name: 'Outside', voiceType: 'poly', defaultNote: 'c4' };
+    await send({ ...add, kind: 'midi' });
+    await app._refreshed();
+    const pad = app._trackIdAt(app._trackCount - 1)!;
+    const at = { slot: app._viewPattern, pad, step: 0 };
+    await send({ op: 'addPadCcControl', pad, control: { ccNum: 1, value: 64 } });
+    await send({ op: 'toggleStepNote', ...at, noteNum: 60, velocity: 1 });
+    await send({ op: 'setStepOverrideParam', ...at, name: '1', value: 64 });
+    await app._refreshed();
+    app._takeStep(pad, 0);
+    app._renderCurrentSidebar();
+  });
+  const field = page.locator('.sb-voice-override input[type="text"]');
+  const kept = () =>
+    page.evaluate(() => app._patOf(app._curSlot, app._trackCount - 1)?.steps[0].voiceOverride?.voice.params['1']);
+  const before = await depth();
+  await field.fill('77');
+  await fingers.tap(page.locator('.kb-white').nth(2));
+  await expect.poll(kept).toBe(77);
+  // The key's note and the number are two changes.
+  expect(await depth()).toBe(before + 2);
+  await field.fill('88');
+  await fingers.tap(page.locator('.seq-step[data-pad="0"][data-step="4"]'));
+  await expect.poll(kept).toBe(88);
+  expect(errors).toEqual([]);
+});
+
 test('what is typed is sent at each pause, takes one undo entry and keeps the caret', async () => {
   const { page, errors, depth } = await openPanel('laptop');
   const before = await depth();
