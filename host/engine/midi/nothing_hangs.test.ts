@@ -23,6 +23,8 @@ const FROM = Number(process.env.FROM ?? 1);
 const GESTURES = 150;
 /** In which the view wants to see that a start has come, in ms. */
 const PATIENCE = 4000;
+/** By how many ms a note may miss its pulse. */
+const IN_TIME = 6;
 
 /** What lanes and modulators move, with or without the knob of that value. */
 const MOVED = ['pb', 'pb', 'cc:1', 'cc:74', 'nrpn:300', 'nrpn:700'] as const;
@@ -418,7 +420,7 @@ class Evening extends Stage {
     lift();
     await this.run(1000 + 200_000 / bpm);
     // The pulses of the last ones may be yet to come.
-    const until = this.now + Math.min(0, delay);
+    const until = this.now + Math.min(0, delay) - IN_TIME;
     const played = this.outputs[1].sent.filter(({ bytes, due }) => bytes[0] >> 4 === 9 && due > from && due < until);
     const pulses = this.pulses.slice(first).map((at) => at + delay);
     this.beat(0);
@@ -437,7 +439,7 @@ function judge(played: Evening['outputs'][number]['sent'], pulses: readonly numb
   return [
     ...(odd < 0 ? [] : [`note ${odd} is ${notes[odd].bytes[1] - 40}, due ${notes[odd].due}`]),
     ...(Math.abs(ticks - notes.length) <= 1 ? [] : [`${ticks} ticks to ${notes.length} notes`]),
-    ...(late.every((ms) => Math.abs(ms) < 6) ? [] : [`${late.map(Math.round)} ms behind the master`]),
+    ...(late.every((ms) => Math.abs(ms) < IN_TIME) ? [] : [`${late.map(Math.round)} ms behind the master`]),
   ];
 }
 
