@@ -49,20 +49,21 @@ export class AppStepEdits {
     });
   }
 
-  /** Before the selection leaves a step without notes: takes it off the grid. True when it asked the store to. */
+  /** Before the selection leaves a step without notes: takes it off the grid. True when that shows at once. */
   _deselectStepIfEmpty(this: PelmatraApp): boolean {
     const { selectedPad, selectedStep, _selTrack: track, _viewPattern: pattern } = this;
     if (selectedPad < 0 || selectedStep < 0 || !track || !pattern) return false;
     const step = this._patOf(this._curSlot, selectedPad)?.steps[selectedStep];
-    if (!step?.active || step.notes.length > 0) return false;
-    // The store refuses when a take has put a note there meanwhile; the preview then goes.
+    if (!step) return false;
+    // Keys and takes may be ahead of what is known here, so the store is always asked, and refuses where there is a note.
+    const isEmpty = step.active && step.notes.length === 0;
     const cleared = [[this._trackStepPath(track, selectedStep), null]] as const;
-    const preview = this._editPreview(this._patternView('steps', pattern), cleared);
+    const preview = isEmpty ? this._editPreview(this._patternView('steps', pattern), cleared) : null;
     const fields = { slot: pattern, pad: track, step: selectedStep };
     // Where the gesture goes on to change something, this is the first of its changes, and one undo takes all back.
     if (this._pendingCheckpoint) this._emitEdit('clearStepIfEmpty', fields, preview);
     else this._emitAside('clearStepIfEmpty', fields, preview);
-    return true;
+    return isEmpty;
   }
 
   /** Null `count` copies the whole entry. True when a copy was sent. */

@@ -15,6 +15,7 @@ import '../files/app_projects';
 import '../grid/app_grid_gestures';
 import '../grid/app_grid_tracks';
 import '../grid/app_keyboard';
+import '../grid/app_note_roads';
 import '../grid/app_step_edits';
 import '../midi/app_cc_mappings';
 import './app_composed';
@@ -316,6 +317,32 @@ test('an empty step that the next one takes away comes back with the undo of tha
     settle();
     expect(saved()).toBe(before);
     view._redo();
+    settle();
+  }
+});
+
+test('a cell that a quick key has emptied goes with the selection, and one with notes costs no redo', () => {
+  const track = addTrack();
+  const made = () => view._patOf(view._curSlot, 0)!.steps.flatMap(({ active }, i) => (active ? i : []));
+  // The engine has come this far by the time of the key, and by the time of the next cell.
+  for (let calls = 0; calls <= 12; calls++) {
+    view._selectTappedStep(track, 2, 1);
+    for (let call = 0; call < calls; call++) engine.work();
+    view._pushUndo();
+    view._stepEntryToggleNote(track, 2, 60, 1);
+    for (let call = 0; call < calls; call++) engine.work();
+    view._selectTappedStep(track, 5, 1);
+    settle();
+    expect(made(), `${calls} calls`).toEqual([5]);
+    view._selectTappedStep(track, 7, 1);
+    settle();
+    view._undo();
+    settle();
+    view._selectTappedStep(track, 5, null);
+    view._selectPad(track);
+    settle();
+    expect([made(), depths()[1]]).toEqual([[5], 1]);
+    view._clearTappedStep(track, 5);
     settle();
   }
 });
