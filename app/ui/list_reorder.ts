@@ -3,6 +3,7 @@
 // where the row went.
 
 import { eventManager, LONG_PRESS_MS } from './event_manager';
+import { endTyping } from './focus';
 import { LONG_PRESS_SLOP_PX } from './tables/view_constants';
 
 const BAND_SHARE = 0.15;
@@ -184,6 +185,8 @@ export function attachListReorder(
         handle.addEventListener('touchend', (end) => end.preventDefault(), { once: true });
         onTap?.(from);
       }
+      // Nor does the browser take the focus from a field that was typed in before.
+      endTyping();
     };
     // The rows have moved in the page already, so a cancelled drag is kept. A cancelled wait was a scroll.
     const cancel = (event: PointerEvent) => {

@@ -154,7 +154,7 @@ test('a tap right behind a drag means the row that it touches', async () => {
 });
 
 test('what is being typed outlives the table around it', async () => {
-  const { page } = await openSong();
+  const { page, fingers } = await openSong();
   const ids = await fillSong(page, 3);
   await row(page, 1).locator('.song-cell-bpm input').tap();
   await page.keyboard.press('End');
@@ -169,4 +169,9 @@ test('what is being typed outlives the table around it', async () => {
   await page.keyboard.type('5');
   await page.keyboard.press('Enter');
   await page.waitForFunction(() => app.songArrangement[0].bpm === 840.5);
+
+  // The next tap may be on what else takes fingers: a row's grip.
+  await row(page, 0).locator('.song-cell-bpm input').fill('97');
+  await fingers.tap(row(page, 1).locator('.song-cell-cue'));
+  await page.waitForFunction(() => app.songArrangement[0].bpm === 97);
 });
