@@ -3,7 +3,7 @@
 
 import { SCALE_CHROMATIC_MASK } from '../../vocabulary';
 import { installMixin, type PelmatraApp } from '../shell/app';
-import { addDialogRow, createNumberField, eventManager, isDoubleTap, midiNoteName, textEl } from '../ui';
+import { addDialogRow, createNumberField, eventManager, isDoubleTap, midiNoteName, readNumber, textEl } from '../ui';
 import type { KeyScale } from './key_layout';
 import { OCTAVE_MAX, OCTAVE_MIN, octaveFor } from './octave_follow';
 import { RibbonKeyboard } from './ribbon_keyboard';
@@ -162,7 +162,7 @@ export class AppKeyboard {
 }
 
 function typedVelocity(field: HTMLInputElement, before: number): number {
-  const typed = Number.parseFloat(field.value);
+  const typed = readNumber(field.value);
   return Number.isFinite(typed) ? Math.min(Math.max(typed, 0), 1) : before;
 }
 

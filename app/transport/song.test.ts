@@ -24,5 +24,5 @@ test('a row says in short which of its tracks play', () => {
 
 test('what is typed is a number of its column, or its blank', () => {
   expect(['4', '4.7', '', 'x'].map((text) => typedNumber(text, { whole: true }))).toEqual([4, 4, null, null]);
-  expect(['4.7', '-1', ''].map((text) => typedNumber(text, {}))).toEqual([4.7, -1, null]);
+  expect(['4.7', '-1', '', '1.000.5'].map((text) => typedNumber(text, {}))).toEqual([4.7, -1, null, null]);
 });

@@ -3,6 +3,7 @@
 
 import type { PatternHead, SongRow } from '../../vocabulary';
 import { createEl } from '../ui/html';
+import { readNumber } from '../ui/number_field';
 
 /** What a field of a row is called in edits, with the limits that its keys offer. The store holds it to its own. */
 export interface NumberColumn {
@@ -60,8 +61,9 @@ export const SONG_COLUMNS: readonly Column[] = [
 
 /** What a field asks for; null, its blank, for what is no number. */
 export function typedNumber(text: string, { whole }: Pick<NumberColumn, 'whole'>): number | null {
-  const number = whole ? Number.parseInt(text, 10) : Number.parseFloat(text);
-  return Number.isFinite(number) ? number : null;
+  const number = readNumber(text);
+  if (!Number.isFinite(number)) return null;
+  return whole ? Math.trunc(number) : number;
 }
 
 /** Which of a row's tracks play, as its button says it. */

@@ -4,7 +4,7 @@ import { clampTo } from '../../vocabulary';
 import { addDialogRow, openDialog, pressOnEnter } from './dialog';
 import { eventManager } from './event_manager';
 import { createEl, textEl } from './html';
-import { createNumberField, signedNumberField } from './number_field';
+import { createNumberField, readNumber, signedNumberField } from './number_field';
 
 export interface PointField {
   readonly label: string;
@@ -64,7 +64,7 @@ function addField(box: HTMLElement, { label, value, min, max, unit, fixed }: Poi
 /** The text is shorter than the value, so an untouched field gives the value itself. */
 function readField({ value, min, max, fixed }: PointField, input: HTMLInputElement): number {
   if (fixed !== undefined || input.value === shownNumber(value)) return value;
-  const typed = Number.parseFloat(input.value);
+  const typed = readNumber(input.value);
   return Number.isFinite(typed) ? clampTo(typed, min, max) : value;
 }
 

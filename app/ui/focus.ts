@@ -128,6 +128,11 @@ globalThis.document?.addEventListener('focusin', ({ target }) => {
   if (field.matches(TYPED)) typing = { field, text: field.value };
 });
 
+/** Entered and still in the field: from here on there is nothing to take back, and nothing owed. */
+globalThis.document?.addEventListener('change', ({ target, isTrusted }) => {
+  if (isTrusted && typing?.field === target) typing = { field: typing.field, text: typing.field.value };
+});
+
 /** A surface that claims its presses leaves the focus on the button before: the next key would press that again. */
 globalThis.document?.addEventListener(
   'pointerdown',

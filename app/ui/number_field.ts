@@ -49,6 +49,11 @@ export function signedNumberField(input: HTMLInputElement, min: number): HTMLEle
   return line;
 }
 
+/** What a field's text says; NaN for what is no number as a whole. */
+export function readNumber(text: string): number {
+  return text.trim() === '' ? Number.NaN : Number(text);
+}
+
 /** As if typed: the field tells of it, also when it is left, and takes it back on request. */
 function retype(field: HTMLInputElement, text: string): void {
   field.select();

@@ -5,7 +5,7 @@ import { clampTo } from '../../vocabulary';
 import { addDialogButtons, addDialogCheck, addDialogRow, focusField, openValueOverlay, pressOnEnter } from './dialog';
 import { eventManager } from './event_manager';
 import { createEl, textEl, wireDialogDismiss } from './html';
-import { createNumberField, signedNumberField } from './number_field';
+import { createNumberField, readNumber, signedNumberField } from './number_field';
 import { deliver } from './redrawn';
 import { inNameOf } from './speaker';
 
@@ -191,7 +191,7 @@ export class RangeInput {
   }
 
   private _typed(text: string, min: number, max: number): number {
-    const number = Number.parseFloat(text);
+    const number = readNumber(text);
     return clampTo(this.options.whole ? Math.round(number) : number, min, max);
   }
 

@@ -5,7 +5,7 @@ import { type CtrlKindChoice, type CtrlRef, type CtrlRow, makeCtrlRow } from './
 import { addDialogButtons, addDialogRow, focusField, openValueOverlay, pressOnEnter } from './dialog';
 import { eventManager } from './event_manager';
 import { createEl, textEl, wireDialogDismiss } from './html';
-import { createNumberField, setFieldBounds, signedNumberField } from './number_field';
+import { createNumberField, readNumber, setFieldBounds, signedNumberField } from './number_field';
 import { deliver } from './redrawn';
 import { createSelect, type SelectButton } from './select_button';
 import { inNameOf } from './speaker';
@@ -179,7 +179,8 @@ function addNumber(box: HTMLElement, record: ValueDialogRecord): ValueControl {
   /** What the field stands for now: null for the knob's own value, NaN for no number. */
   const read = (): number | null => {
     if (field.value === written.text) return written.value;
-    return field.value.trim() === '' ? Number.NaN : unit.toKnob(Number(field.value));
+    const number = readNumber(field.value);
+    return Number.isNaN(number) ? number : unit.toKnob(number);
   };
 
   const line = units.length > 0 ? createEl('div', { class: 'knob-dialog-val-line' }, stack) : stack;

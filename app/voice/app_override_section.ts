@@ -6,7 +6,7 @@ import type { StepTarget } from '../grid/app_step_edits';
 import type { ModulatorContext } from '../modulation/modulators';
 import { installMixin, type PelmatraApp } from '../shell/app';
 import type { DenseStep } from '../store/compose';
-import { byId, createEl, createNumberField, ctrlLabel, eventManager, textEl } from '../ui';
+import { byId, createEl, createNumberField, ctrlLabel, eventManager, readNumber, textEl } from '../ui';
 
 const FRESH = { enabled: true, voice: { params: {} } };
 
@@ -83,7 +83,12 @@ export class AppOverrideSection {
       const isOwn = Object.hasOwn(overlay, key);
       const shown = (isOwn ? overlay[key] : control.value) ?? lo;
       const field = createNumberField(String(shown), { min: lo, max: hi, step: 1 });
-      const write = () => this._setOverrideParam(target, key, clampTo(Number.parseFloat(field.value) || 0, lo, hi));
+      const write = () => {
+        const value = clampTo(readNumber(field.value) || 0, lo, hi);
+        this._setOverrideParam(target, key, value);
+        // What was typed may lie outside, or be no number.
+        field.value = String(value);
+      };
       const id = `ovcc-${this.selectedPad}-${target.step}-${kind}-${ccNum}`;
       const box = this._sbCheck(section, name || ctrlLabel(kind, ccNum), id, isOwn, (own) => {
         this._checkpoint();

@@ -222,6 +222,15 @@ test("a number typed for one step stays that step's, whatever the next tap draws
   await expect.poll(kept).toBe(77);
   // The key's note and the number are two changes.
   expect(await depth()).toBe(before + 2);
+  for (const [typed, stored] of [
+    ['1e999', 127],
+    ['', 0],
+  ] as const) {
+    await field.fill(typed);
+    await field.press('Enter');
+    await expect.poll(kept).toBe(stored);
+    expect(await field.inputValue()).toBe(String(stored));
+  }
   await field.fill('88');
   await fingers.tap(page.locator('.seq-step[data-pad="0"][data-step="4"]'));
   await expect.poll(kept).toBe(88);
@@ -395,5 +404,6 @@ test('a typed value reads as it will be kept', async () => {
   const kept = () => page.evaluate(() => [app._snapCurSlot.bpm, app._snapCurSlot.patternBeats]);
   expect([await type('BPM', '133.7'), await type('Beats', '2000')]).toEqual([134, 1024]);
   expect(await kept()).toEqual([134, 1024]);
+  expect(await type('BPM', '1.000,5')).toBe(134);
   expect(await page.locator('.sb-bars').textContent()).toBe('= 256 bars');
 });
