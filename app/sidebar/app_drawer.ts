@@ -3,7 +3,7 @@
 
 import { clampTo } from '../../vocabulary';
 import { installMixin, type PelmatraApp } from '../shell/app';
-import { appears, byId, claimTouches } from '../ui';
+import { appears, byId, claimTouches, tabStops } from '../ui';
 
 /** Pixels sideways up to which a press on the handle is a tap. */
 const TAP_SLOP = 8;
@@ -17,6 +17,9 @@ const THUMB_REACH = 28;
 
 /** What takes sideways drags for itself, and the strip that only scrolls. */
 const NO_SWIPE = 'input, select, textarea, button, canvas, svg, a, [contenteditable], .sidebar-gutter';
+
+/** Of the main area; the keyboard beneath stays free. */
+const COVERED = '.pads-row, .seq-row';
 
 /** Whether a drag has gone far enough to take the drawer to its other end. */
 function carriesDrawer(dx: number, panelWidth: number): boolean {
@@ -106,8 +109,12 @@ const isDragged = (part: HTMLElement) => part.classList.contains('dragging');
 
 export class AppDrawer {
   _openSidebar(this: PelmatraApp): void {
-    if (this.portraitMode && !isOpen()) appears(byId('sidebar'));
+    const panel = byId('sidebar');
+    const comes = this.portraitMode && !isOpen();
+    if (comes) appears(panel);
     setOpen(true);
+    // The keys go along, from what it covers.
+    if (comes && panel && document.activeElement?.closest(COVERED)) tabStops(panel)[0]?.focus({ preventScroll: true });
   }
 
   _closeSidebar(): void {
@@ -156,6 +163,8 @@ export class AppDrawer {
   _bindSidebarHandle(this: PelmatraApp): void {
     const handle = byId('sidebar-handle');
     if (handle) claimTouches(handle, () => isDragged(handle));
+    // A key's. All other presses are drags, or none yet.
+    handle?.addEventListener('click', ({ detail }) => detail === 0 && this._drawerSettle(!isOpen()));
     handle?.addEventListener('pointerdown', (press) => {
       if (!this.portraitMode || isDragged(handle)) return;
       press.preventDefault();

@@ -302,6 +302,31 @@ test('the keys go on where the hand was: at what was pressed, drawn anew or gone
   expect(errors).toEqual([]);
 });
 
+test('in a narrow window the keys open the drawer, and reach nothing that it covers', async () => {
+  const { page, press, errors } = await open();
+  await page.setViewportSize({ width: 640, height: 800 });
+  await page.waitForSelector('.portrait-mode #steps-area:not(.steps-area-pending) .seq-pad-row');
+  await page.locator('.kp-edit-pat').focus();
+  await press('Enter');
+  await expect.poll(() => reached(page)).toBe('Pattern');
+  await press('Escape');
+  await page.locator('#sidebar-handle').focus();
+  await press('Enter');
+  expect(await reached(page)).toBe('Close panel');
+  await page.waitForFunction(
+    () => !document.querySelector('#main-area .seq-row')?.checkVisibility({ visibilityProperty: true }),
+  );
+
+  const stops: (string | null)[] = [];
+  while (stops.at(-1) !== 'Close panel') {
+    await press('Tab');
+    stops.push(await reached(page));
+    expect(await page.evaluate(() => document.activeElement?.closest('.pads-row, .seq-row'))).toBeNull();
+  }
+  expect(stops).toContain('Octave up');
+  expect(errors).toEqual([]);
+});
+
 test('Back takes away what is on top, and leaves when nothing is, also after reloads', async () => {
   const { page, errors } = await open();
   const back = () => page.evaluate(() => history.back());
