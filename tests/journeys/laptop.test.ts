@@ -327,6 +327,30 @@ test('in a narrow window the keys open the drawer, and reach nothing that it cov
   expect(errors).toEqual([]);
 });
 
+test('on the way back up the tab key stops at nothing that a pinned head covers', async () => {
+  const { page, press, errors } = await open();
+  const covered = () =>
+    page.evaluate(() => {
+      const stop = document.activeElement!;
+      const { x, y, width, height } = stop.getBoundingClientRect();
+      const hit = document.elementFromPoint(x + width / 2, y + height / 4);
+      const head = hit?.closest('.sb-tabs, .sb-sticky-head, .help-header');
+      return head && !head.contains(stop) ? stop.outerHTML : null;
+    });
+  const climb = async (from: string, many: number) => {
+    await page.locator(from).last().focus();
+    for (let stop = 0; stop < many; stop++) {
+      await press('Shift+Tab');
+      expect(await covered()).toBeNull();
+    }
+  };
+  await page.locator('.seq-pad-btn').first().click();
+  await climb('#sidebar .mod-add-btn', 25);
+  await page.evaluate(() => app._setActiveView('help'));
+  await climb('.help-body a', 12);
+  expect(errors).toEqual([]);
+});
+
 test('Back takes away what is on top, and leaves when nothing is, also after reloads', async () => {
   const { page, errors } = await open();
   const back = () => page.evaluate(() => history.back());
