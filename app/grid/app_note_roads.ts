@@ -119,6 +119,10 @@ export class AppNoteRoads {
             ],
       );
     this._emitSlotTrackEdit('toggleStepNote', pattern, track, { step: stepIdx, noteNum, velocity }, preview);
+    // Only the store knows the note by its id, and what else the step holds.
+    this._afterStoreReconcile(() => {
+      if (this._isSelectedStep(track, stepIdx)) this._drawStepView();
+    });
   }
 
   /** Sounds a note on a track as the user sees it, and answers it. Without a time: now. */

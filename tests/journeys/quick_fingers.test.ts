@@ -326,6 +326,29 @@ test('Back is heard while two thumbs play, however they slide over the keys', as
   expect(closed).toEqual({ 'overlapping presses': true, 'a slide': true });
 });
 
+test.each([0, 300])(
+  'the panel of a step takes back what a key has put there, with the engine %i ms late',
+  async (lag) => {
+    const { page, fingers, late, tap } = await openGrid('landscape', 16);
+    const notes = () =>
+      page.evaluate(() => app._curSlot.tracks[0].pattern.steps[3].notes.map(({ noteNum }) => noteNum));
+    const shown = () =>
+      page.$$eval('#sidebar .sb-note-sel', (picks) => picks.map((pick) => Number((pick as HTMLSelectElement).value)));
+    const key = await middleOf(page.locator('.kb-white').nth(2));
+    await late(lag);
+    await tap(3);
+    // A late engine is just telling of the cell.
+    await page.waitForTimeout(400);
+    await tapAt(fingers, key);
+    await expect.poll(async () => (await notes()).length).toBe(2);
+    await expect.poll(shown).toEqual(await notes());
+    await fingers.tap(page.locator('.step-note-del').last());
+    await expect.poll(async () => (await notes()).length).toBe(1);
+    await drawn(page);
+    expect(await shown()).toEqual(await notes());
+  },
+);
+
 test('the next tap in a list counts as soon as a row has been moved', async () => {
   const { page, fingers, late } = await openGrid('phone', 16);
   await page.evaluate(() => app._openTrackList());
