@@ -49,7 +49,7 @@ export class AppActionMenus {
 
   _openTrackActions(this: PelmatraApp, sidebar: HTMLElement, pattern: PatternId | null, track: TrackId): void {
     if (!pattern) return;
-    const isMidi = this.padTypes[this.selectedPad] === 'midi';
+    const isMidi = this.padTypes[this._viewedPos(track) ?? -1] === 'midi';
     const scope = { kind: 'track', slot: pattern, pad: track } as const;
     const redraw = () => this._redrawTrackView(sidebar);
     this._openActionMenu('Track', [
@@ -103,7 +103,7 @@ export class AppActionMenus {
 
   _openVoiceActions(this: PelmatraApp, sidebar: HTMLElement, pattern: PatternId | null, track: TrackId): void {
     if (!pattern) return;
-    const isMidi = this.padTypes[this.selectedPad] === 'midi';
+    const isMidi = this.padTypes[this._viewedPos(track) ?? -1] === 'midi';
     const redraw = () => this._redrawTrackView(sidebar);
     this._openActionMenu('Voice', [
       {

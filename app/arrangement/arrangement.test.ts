@@ -6,7 +6,7 @@ import { AppTracks } from './app_tracks';
 
 const viewOf = (fields: object) => fields as unknown as PelmatraApp;
 
-const nothing = { _clipboard: {}, _stepClipboard: false, _trackCount: 3, padTypes: ['drum'], selectedPad: 0 };
+const nothing = { _clipboard: {}, _stepClipboard: false, _trackCount: 3, padTypes: ['drum'], _viewedPos: () => 0 };
 const steps = { ...nothing, _clipboard: { pattern: { kind: 'steps' } } };
 const whole = { ...nothing, _clipboard: { pattern: { kind: 'full' } } };
 

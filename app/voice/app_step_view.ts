@@ -287,7 +287,8 @@ export class AppStepView {
       const place = this._viewedPos(target.track);
       if (place === null) return;
       const cells = Math.max(1, this._trackOf(place).steps);
-      const count = await this._openCopyStepsDialog(Math.min(cells, this._stepAt(target)?.span ?? 1), cells);
+      const span = Math.min(cells, this._stepAt(target)?.span ?? 1);
+      const count = await this._openCopyStepsDialog(span, cells, target.step);
       if (count !== null) this._copyStep(target, count);
     };
     const paste = () => {
@@ -302,8 +303,13 @@ export class AppStepView {
     ]);
   }
 
-  _openCopyStepsDialog(this: PelmatraApp, count: number, max: number): Promise<number | null> {
-    const from = this.selectedStep + 1;
+  _openCopyStepsDialog(
+    this: PelmatraApp,
+    count: number,
+    max: number,
+    step = this.selectedStep,
+  ): Promise<number | null> {
+    const from = step + 1;
     const wraps = from > 1 ? ' (wraps)' : '';
     return this._openNumberDialog({
       title: 'Copy steps',
