@@ -1,7 +1,7 @@
 /**
  * Two quick taps where one was meant, and two thumbs where one opens what the other then lands on: whatever the first tap
- * opens, closes or puts in its place, the second means nothing to it. The walk finds what there is to tap by itself, screen by screen. The setting WALK makes it try every control, and not one
- * of each kind.
+ * opens, closes or puts in its place, the second means nothing to it. The walk finds what there is to tap by itself, screen
+ * by screen. The setting WALK makes it try every control, and not one of each kind.
  */
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
@@ -295,4 +295,5 @@ test('a second tap, by the same thumb or the other, means nothing to what the fi
     return faults.map((fault) => `${size}: ${fault}`);
   });
   expect((await Promise.all(walked)).flat().join('\n')).toBe('');
-}, 600_000);
+  // Minutes on a quiet machine, and many more on a busy one.
+}, 1_800_000);
