@@ -243,6 +243,27 @@ test('whatever two thumbs do at once, each gesture is one step and takes back no
   }
 });
 
+test('a slider that was back where it began goes on in a step of its own, whatever the other thumb has done', () => {
+  const track = addTrack();
+  const bpm = () => view._snapCurSlot.bpm ?? 0;
+  const cells = () => view._patOf(view._curSlot, 0)?.steps.filter(({ active }) => active).length;
+  const before = bpm();
+  const { grab, tell, lift } = control();
+  const slide = (by: number) =>
+    tell(() => view._emitPatternEdit('setSlotBpm', view._viewPattern!, { bpm: before + by }));
+  grab();
+  slide(1);
+  slide(0);
+  view._applyStepCreate(track, 3, 1);
+  slide(5);
+  lift();
+  settle();
+  expect([bpm(), cells()]).toEqual([before + 5, 1]);
+  view._undo();
+  settle();
+  expect([bpm(), cells()]).toEqual([before, 1]);
+});
+
 test('a value typed together with a controller for it is one step, for a track and for a kit', () => {
   const track = addTrack();
   const kit = view._curKitId()!;
@@ -467,6 +488,8 @@ test(`${GESTURES} gestures by chance: undo and redo pass the same documents, and
     for (const { id: note } of view._patOf(view._curSlot, selectedPad)?.steps[step]?.notes ?? [])
       view._emitSlotTrackEdit('removeStepNote', view._viewPattern, pad, { step, note });
   };
+  /** Undo or Redo came in the middle of a gesture. */
+  let stepped = false;
   const gestures: (() => unknown)[] = [
     () => {
       view._pushUndo();
@@ -482,7 +505,9 @@ test(`${GESTURES} gestures by chance: undo and redo pass the same documents, and
       while (hands.some((moves) => moves.length > 0)) {
         source.one(hands).shift()?.();
         vi.advanceTimersByTime(source.one([1, 16, 200]));
-        if (random() < 0.02) view[source.one(['_undo', '_redo'] as const)]();
+        if (random() >= 0.02) continue;
+        view[source.one(['_undo', '_redo'] as const)]();
+        stepped = true;
       }
     },
     () => view._navigateToSlot(source.whole(0, view._snapMeta().slots.length - 1)),
@@ -523,6 +548,7 @@ test(`${GESTURES} gestures by chance: undo and redo pass the same documents, and
     takeNotes();
     settle();
     const [began, deep] = [saved(), depths()[0]];
+    stepped = false;
     source.one(gestures)();
     settle();
     const steps = depths()[0] - deep;
@@ -530,7 +556,7 @@ test(`${GESTURES} gestures by chance: undo and redo pass the same documents, and
       view._undo();
       settle();
     }
-    if (steps > 0) expect(saved(), `gesture ${gesture}`).toBe(began);
+    if (steps > 0 && !stepped) expect(saved(), `gesture ${gesture}`).toBe(began);
     expect(engine.store.project.cursor.currentSongPattern, `gesture ${gesture}`).toBe(view._viewPattern);
     ride('_redo');
     const down = ride('_undo');
@@ -546,5 +572,6 @@ test(`${GESTURES} gestures by chance: undo and redo pass the same documents, and
       said,
     ).toBe(-1);
   }
-  expect(depths()[0]).toBeGreaterThan(GESTURES / 10);
+  // The history ends at 200 steps.
+  expect(depths()[0]).toBeGreaterThan(Math.min(GESTURES / 10, 100));
 });

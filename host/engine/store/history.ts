@@ -40,6 +40,8 @@ export class History {
   private turning = false;
   /** The newest entry is of an earlier gesture: nothing may join it. */
   private closed = false;
+  /** Gestures that have had an entry. One whose entry is gone begins anew, and joins nobody's. */
+  private readonly begun = new Set<number>();
 
   get undoDepth(): number {
     return this.undos.length;
@@ -60,13 +62,14 @@ export class History {
       const newest = this.undos.at(-1);
       const own = gesture === undefined ? -1 : this.undos.findIndex((entry) => entry.gesture === gesture);
       // What a knob has recorded is placed without its name, and the knob's own edit joins it.
-      const strange = gesture !== undefined && (!newest || newest.gesture !== undefined);
+      const strange = gesture !== undefined && (!newest || newest.gesture !== undefined || this.begun.has(gesture));
       if (own >= 0 && again) this.goOn(own, again);
       else if (this.marked || this.closed || strange) this.enter(remembered(), gesture);
       else {
         this.redos = [];
         if (newest) newest.gesture ??= gesture;
       }
+      if (gesture !== undefined) this.begun.add(gesture);
     }
     this.dropEmpty(after);
   }
@@ -120,10 +123,7 @@ export class History {
     this.redos = [];
     for (const entry of this.undos.slice(own + 1)) entry.tree = again(entry.tree);
     for (let i = this.undos.length - 1; i > own; i--) {
-      if (!sameMusic(this.undos[i - 1].tree, this.undos[i].tree)) continue;
-      this.undos.splice(i - 1, 1);
-      // Should the dropped one go on, it begins anew.
-      this.undos[this.undos.length - 1].gesture ??= OVER;
+      if (sameMusic(this.undos[i - 1].tree, this.undos[i].tree)) this.undos.splice(i - 1, 1);
     }
   }
 
