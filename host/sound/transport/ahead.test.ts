@@ -141,6 +141,34 @@ describe('what outside instruments play', () => {
     expect(desk.notes('noteOff')).toHaveLength(6);
   });
 
+  const long = { cells: cells(16, { 0: step([note(60, { length: 12 }), note(64, { length: 12 })]) }) };
+  test.each<[string, Project]>([
+    [
+      'the arpeggio of another kit',
+      project({
+        kits: { kit1: { pad1: { padType: 'midi' } }, kit2: { pad2: { padType: 'midi', arpEnabled: 1 } } },
+        patterns: [{ patternBeats: 1 }, { kitId: 'kit2', tracks: { pad2: long } }],
+        song: [{}, { pattern: 'pat2' }],
+      }),
+    ],
+    [
+      'a track that was off',
+      project({ ...keys, patterns: [{ tracks: { pad1: long } }], song: [{ beats: 1, disabled: ['pad1'] }, {}] }),
+    ],
+  ])('an edit just before the next row leaves it whole: %s', (_, document) => {
+    const [alone, edited] = [false, true].map((edits) => {
+      const desk = new Desk(document);
+      const { transport } = desk.listener;
+      transport.play(true);
+      desk.run(22_000);
+      if (edits) transport.stage({ ...document }, 2);
+      desk.run(100_000);
+      return [desk.notes(), desk.notes('noteOff')];
+    });
+    expect(edited).toEqual(alone);
+    expect(edited[0].length).toBeGreaterThan(1);
+  });
+
   test.each([
     [60, 240],
     [240, 60],

@@ -4,6 +4,7 @@
 import { frameOf } from './clock';
 import type { MidiOut, Sink } from './notes';
 import { Path } from './path';
+import type { Line } from './sequencer';
 import { Transport, type Turn } from './transport';
 
 /** Clocks of a quarter note, as all instruments count them. */
@@ -20,6 +21,7 @@ export class Scout extends Transport {
   private path = new Path();
   /** Where each stretch of the path is in the patterns. */
   private turns: Turn[] = [];
+  /** While it comes by what it has played already. */
   private passing = false;
 
   constructor(rate: number, value: Sink['value']) {
@@ -52,8 +54,12 @@ export class Scout extends Transport {
 
     const said = outlet.midi;
     outlet.midi = [];
+    const { lines } = this.sequencer;
+    this.passing = goesOn;
     this.load(this.now);
     if (goesOn) this.passTo(told);
+    this.passing = false;
+    if (goesOn) this.hush(lines, this.now);
     outlet.midi = [...said, ...outlet.midi.filter(({ kind }) => kind === 'noteOff')];
     if (!goesOn) return (frame) => frame;
     const move = (frame: number) => Math.max(other.now, this.path.frameAt(path.beatAt(frame)));
@@ -73,14 +79,12 @@ export class Scout extends Transport {
     const { span } = course;
     let left = travelled - course.travelled;
     course.starting = false;
-    this.passing = true;
     while (this.place && left >= this.place.end - span.from) {
       const { end } = this.place;
       left -= end - span.from;
       span.from = end;
       this.moveOn(clock.frameAt(end));
     }
-    this.passing = false;
     if (!this.place || left <= 0) return;
     span.from += left;
     span.leap = false;
@@ -103,6 +107,11 @@ export class Scout extends Transport {
     const at = Math.min(frame, this.reached - 2);
     const turn = this.turns.findLast((one) => one.frame <= at);
     return turn ? { ...turn, beat: turn.beat + this.path.beatAt(at) - this.path.beatAt(turn.frame) } : null;
+  }
+
+  /** What sounds belongs to the place that it had reached, whatever tracks play on the way there. */
+  protected override hush(before: readonly Line[], frame: number): void {
+    if (!this.passing) super.hush(before, frame);
   }
 
   /** What it plays has been moved already when it comes by such a place again. */

@@ -67,11 +67,10 @@ export class Sequencer {
   ) {}
 
   /** Takes the pattern as the document has it now. What sounds keeps its end, but for tracks that fell silent. */
-  load(project: Project, pattern: PatternHead, row: SongRow | null, lens: Lens, frame: number): void {
+  load(project: Project, pattern: PatternHead, row: SongRow | null, lens: Lens): void {
     const kit: KitBranch | undefined = project.kits[pattern.kitId];
     const pads = (kit?.order ?? []).map((id) => kit.pads[id]);
     const isHeard = hearing(pads);
-    const before = this.lines;
     const played = this.outward ? pads.filter((pad) => trackPlay(pad).machine === 'midi') : pads;
     this.lines = played.map((pad): Line => {
       const track = trackPlay(pad);
@@ -87,23 +86,26 @@ export class Sequencer {
         loopsBefore: row ? 0 : (this.course.loops.get(`${pattern.id} ${pad.id}`) ?? 0),
       };
     });
-    const numbers = new Set(this.lines.map(({ track }) => track.number));
-    for (const line of this.lines) {
-      const { track } = line;
+    for (const { track, lens } of this.lines) {
       const arp = this.arps.get(track.number);
-      if (arp) {
-        arp.lens = line.lens;
-        arp.adopt(track.arp);
-      }
-      const old = before.find((other) => other.track.id === track.id);
-      if (line.audible || !old?.audible) continue;
-      this.notes.release(track.number, frame);
-      arp?.clear(false);
+      if (!arp) continue;
+      arp.lens = lens;
+      arp.adopt(track.arp);
     }
+    this.sortArps();
+  }
+
+  /** Ends what tracks sound that were heard `before` and are silent or gone now. */
+  hush(before: readonly Line[], frame: number): void {
+    for (const { track, audible } of this.lines) {
+      if (audible || !before.find((other) => other.track.id === track.id)?.audible) continue;
+      this.notes.release(track.number, frame);
+      this.arps.get(track.number)?.clear(false);
+    }
+    const numbers = new Set(this.lines.map(({ track }) => track.number));
     for (const { track } of before) {
       if (!numbers.has(track.number)) this.arps.get(track.number)?.leave();
     }
-    this.sortArps();
   }
 
   /** Ends what tracks play that are gone: a device would hold their notes for ever. */

@@ -24,7 +24,7 @@ import { MIDI_OUT_SETTINGS, type MidiOutSettings } from './midi_out';
 import { type MidiOut, Notes, Outlet, type Sink } from './notes';
 import { Place } from './place';
 import { Recorder } from './recorder';
-import { Sequencer } from './sequencer';
+import { type Line, Sequencer } from './sequencer';
 import {
   afterPattern,
   afterRow,
@@ -271,7 +271,13 @@ export class Transport {
   protected load(frame: number): void {
     const { pattern, row, transpose } = this.place!;
     this.lens = pitchLens(pattern.transpose + transpose, pattern.scale, pattern.root);
-    this.sequencer.load(this.project!, pattern, row, this.lens, frame);
+    const before = this.sequencer.lines;
+    this.sequencer.load(this.project!, pattern, row, this.lens);
+    this.hush(before, frame);
+  }
+
+  protected hush(before: readonly Line[], frame: number): void {
+    this.sequencer.hush(before, frame);
   }
 
   /** Tells the core where the lanes and everything in step with the music are. */
