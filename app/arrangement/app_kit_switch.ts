@@ -15,18 +15,20 @@ export class AppKitSwitch {
     if (kitId === slot.kitId) return;
     const kit = this.kits.find(({ id }) => id === kitId);
     const cleared = kit ? this._lanesDroppedByKit(slot, kit.pads?.length ?? 0) : 0;
-    if (kit && cleared > 0) {
-      const tracks = `${cleared} ${cleared === 1 ? 'track' : 'tracks'}`;
-      const question =
-        `${kit.name} has fewer tracks than this pattern uses. ${tracks} of this pattern would be cleared. ` +
-        'Change anyway?';
-      if (!(await this._openConfirmDialog('Change Kit', question, true))) {
-        // The select shows the kit that was refused.
-        this._redrawPatternSidebar();
-        return;
-      }
+    if (kit && cleared > 0 && !(await this._confirmSmallerKit(kit.name, cleared))) {
+      // The select shows the kit that was refused.
+      this._redrawPatternSidebar();
+      return;
     }
     this._applySlotKitSwitch(pattern, slot, kitId);
+  }
+
+  _confirmSmallerKit(this: PelmatraApp, name: string, cleared: number): Promise<boolean> {
+    const tracks = `${cleared} ${cleared === 1 ? 'track' : 'tracks'}`;
+    const question =
+      `${name} has fewer tracks than this pattern uses. ${tracks} of this pattern would be cleared. ` +
+      'Change anyway?';
+    return this._openConfirmDialog('Change Kit', question, true);
   }
 
   /** Tracks with music beyond the new kit's last one. */

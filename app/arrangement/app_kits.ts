@@ -17,11 +17,15 @@ export class AppKits {
     this._initAudio();
     if (!this.engine.ready) return;
     const defaultName = this._nextKitName();
-    this._openNameDialog('New Kit', defaultName, (name) => {
-      this._pushUndo();
-      if (this._emitPatternEdit('addKit', pattern, { name: name || defaultName, pads: [] }))
-        this._renderKitsAfterEdit();
-    });
+    this._openNameDialog('New Kit', defaultName, (name) => this._newKit(pattern, name || defaultName));
+  }
+
+  /** It has no tracks yet, so all music of the pattern would go. */
+  async _newKit(this: PelmatraApp, pattern: PatternId | null, name: string): Promise<void> {
+    const cleared = this._lanesDroppedByKit(this.songPatterns[this._patternPos(pattern)], 0);
+    if (cleared > 0 && !(await this._confirmSmallerKit(name, cleared))) return;
+    this._pushUndo();
+    if (this._emitPatternEdit('addKit', pattern, { name, pads: [] })) this._renderKitsAfterEdit();
   }
 
   _cloneKit(this: PelmatraApp, pattern: PatternId | null, { id, name }: KitEntry): void {

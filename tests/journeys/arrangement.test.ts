@@ -172,8 +172,18 @@ test("a pattern's kit is changed and changed back, and what would be lost is ask
   await pickKit(kit);
   await becomes({ plays: [kit, kit], cells: before.cells });
 
-  await choose('Kit', 'New…');
-  await press('OK');
+  const newKit = async () => {
+    await choose('Kit', 'New…');
+    await press('OK');
+    await expect
+      .poll(question)
+      .toMatch(/^Kit 3 has fewer tracks than this pattern uses\. \d+ tracks? of this pattern /);
+  };
+  await newKit();
+  await press('Cancel');
+  expect(await state()).toMatchObject({ plays: [kit, kit], cells: before.cells });
+  await newKit();
+  await press('Delete');
   await becomes({ plays: ['Kit 3', kit], cells: [] });
   await fingers.tap(page.locator('#undo-btn'));
   await becomes({ plays: [kit, kit], cells: before.cells });
