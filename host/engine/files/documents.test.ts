@@ -115,6 +115,20 @@ describe('a file', () => {
     expect(other.store.project.info.name).toBe('Ours');
   });
 
+  it.each(['while it is written', 'before it has its name'])(
+    'leaves alone a project that has come %s',
+    async (when) => {
+      const { store, call, descriptors } = await filled();
+      const out = Object.assign(new MemoryWriter(), { name: 'Evening.pelmatra-project' });
+      const saved = call('fileSave', 'project', '', descriptors.offerWriter(out));
+      if (when === 'before it has its name') await saved;
+      store.loadProject('null');
+      expect(await saved).toMatchObject({ ok: true });
+      expect(store.projectSaveCommitted()).toBe(false);
+      expect([store.project.info.name, store.unsavedChanges()]).toEqual(['', false]);
+    },
+  );
+
   it('lands in a pattern with its kit or without, as one entry each', async () => {
     const { file } = await filled();
     const [kit, pattern] = [await file('kit'), await file('pattern')];

@@ -116,9 +116,9 @@ export class Documents {
 
   /** Writes the whole file and closes it. A project becomes the saved mark once the file is where the user wanted it. */
   async save(target: Target, out: Writer): Promise<Saved> {
-    const tree = this.store.asked.settled;
+    const { settled: tree, mark } = this.store.asked;
     const saved = await this.write(tree, target, out);
-    if (saved.ok && target.kind === 'project') this.store.stageSaved(namedAfter(tree, out.name));
+    if (saved.ok && target.kind === 'project') mark.stage(namedAfter(tree, out.name));
     return saved;
   }
 

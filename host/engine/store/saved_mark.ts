@@ -6,13 +6,9 @@ export const sameWork = (one: Project, other: Project): boolean =>
   (Object.keys(other) as (keyof Project)[]).every((name) => name === 'cursor' || same(one[name], other[name]));
 
 export class SavedMark {
-  private saved: Project | null = null;
   private staged: Project | null = null;
 
-  set(tree: Project | null): void {
-    this.saved = tree;
-    this.staged = null;
-  }
+  constructor(private saved: Project | null) {}
 
   holds(tree: Project): boolean {
     return this.saved !== null && sameWork(this.saved, tree);
@@ -25,7 +21,8 @@ export class SavedMark {
 
   commit(): Project | null {
     const { staged } = this;
-    if (staged) this.set(staged);
+    this.saved = staged ?? this.saved;
+    this.staged = null;
     return staged;
   }
 }

@@ -680,7 +680,7 @@ describe('saving', () => {
     const bench = new Bench();
     expect(bench.store.unsavedChanges()).toBe(true);
     expect(bench.store.projectSaveCommitted()).toBe(false);
-    bench.store.stageSaved(bench.store.settled);
+    bench.store.mark.stage(bench.store.settled);
     expect(bench.store.projectSaveCommitted()).toBe(true);
     bench.store.checkpoint();
     bench.cell('createStep', { step: 0, ...note });

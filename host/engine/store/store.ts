@@ -42,11 +42,12 @@ export class ProjectStore {
   takeIn: () => void = () => {};
   /** So many projects of other tabs have come of which the page does not know yet: its edits are meant for the one before. */
   unheard = 0;
+  /** It belongs to the project that stands here: a save whose end comes behind another project touches only its own. */
+  mark = new SavedMark(null);
 
   private readonly desk: Desk = { ids: new Ids(), clipboards: {}, lastNotes: new Map() };
   private readonly history = new History();
   private readonly views = new Views();
-  private readonly mark = new SavedMark();
   private readonly listeners: ((change: Change) => void)[] = [];
   private session: PreviewSession | null = null;
   private noted: ProjectStore['asked'] | null = null;
@@ -66,16 +67,16 @@ export class ProjectStore {
   }
 
   /** The project as it stood when the call that starts now was taken: it may have waited for others since. */
-  get asked(): Pick<ProjectStore, 'project' | 'settled'> {
+  get asked(): Pick<ProjectStore, 'project' | 'settled' | 'mark'> {
     return this.noted ?? this;
   }
 
   /** For a call that may have to wait; answers how to start it. */
   note(): (start: () => unknown) => unknown {
     this.takeIn();
-    const { project, settled } = this;
+    const { project, settled, mark } = this;
     return (start) => {
-      this.noted = { project, settled };
+      this.noted = { project, settled, mark };
       try {
         return start();
       } finally {
@@ -185,7 +186,7 @@ export class ProjectStore {
     this.desk.ids.raise(counters);
     this.desk.lastNotes.clear();
     this.history.clear();
-    this.mark.set(saved === undefined ? project : saved);
+    this.mark = new SavedMark(saved === undefined ? project : saved);
     this.project = project;
     this.views.install(this.generation + 1);
     this.tell(before, savedBefore, origin);
@@ -213,11 +214,6 @@ export class ProjectStore {
 
   get equalsSaved(): boolean {
     return this.mark.holds(this.settled);
-  }
-
-  /** A project file was written with this tree; it becomes the mark when the file is committed. */
-  stageSaved(tree: Project): void {
-    this.mark.stage(tree);
   }
 
   /** False when no file was written. */
