@@ -192,8 +192,9 @@ export class CurveEditor {
       claimTouches(this.svg);
       eventManager.on(this.svg, 'pointerdown', (event) => inNameOf(this, () => this._press(event)));
       eventManager.on(this.svg, 'pointermove', (event) => inNameOf(this, () => this._move(event)));
-      eventManager.on(this.svg, 'pointerup', (event) => this._release(event));
-      eventManager.on(this.svg, 'pointercancel', (event) => this._release(event));
+      // The last that a finger has drawn may go only when it lifts.
+      eventManager.on(this.svg, 'pointerup', (event) => inNameOf(this, () => this._release(event)));
+      eventManager.on(this.svg, 'pointercancel', (event) => inNameOf(this, () => this._release(event)));
       eventManager.on(this.svg, 'click', CurveEditor.KEEPS_EDGE_TOUCHES);
       this.size = this._box();
       new ResizeObserver(([{ contentRect }]) => this._resized(contentRect)).observe(this.svg);

@@ -392,43 +392,64 @@ test('an entry that the other thumb takes back is not dragged on, and leaves not
   }
 });
 
-test('an undo by the other thumb takes back what a curve was drawn to, and the rest of the drag is another change', async () => {
-  const { page, fingers } = await openGrid('landscape', 16);
-  await page.evaluate(async () => {
-    const track = app._trackIdAt(0)!;
-    const points = [0.2, 0.5, 0.8].map((t) => ({ t, v: 0.5, b: 0 }));
-    const lane = { target: 'gain', stepCount: 16, lengthBeats: 4, snapToSteps: false, points };
-    const edit = { op: 'addLane', slot: app._viewPattern, pad: track, lane };
-    await new Promise((done) => app.engine.applyEdit(JSON.stringify(edit), done));
-    await app._refreshed();
-    app._padSidebarTabByTrack.set(track, 'track');
-    app._selectPad(track);
+describe('a curve under one thumb', () => {
+  /** A lane across, and how its middle point and the history stand. */
+  async function openCurve() {
+    const { page, fingers } = await openGrid('landscape', 16);
+    await page.evaluate(async () => {
+      const track = app._trackIdAt(0)!;
+      const points = [0.2, 0.5, 0.8].map((t) => ({ t, v: 0.5, b: 0 }));
+      const lane = { target: 'gain', stepCount: 16, lengthBeats: 4, snapToSteps: false, points };
+      const edit = { op: 'addLane', slot: app._viewPattern, pad: track, lane };
+      await new Promise((done) => app.engine.applyEdit(JSON.stringify(edit), done));
+      await app._refreshed();
+      app._padSidebarTabByTrack.set(track, 'track');
+      app._selectPad(track);
+    });
+    await fingers.tap(page.locator('.auto-lane .env-curve-preview').first());
+    const curve = page.locator('.lane-curve .auto-curve-bg');
+    await middleOf(curve);
+    const box = (await curve.boundingBox())!;
+    const height = (v: number) => box.y + box.height * (1 - v);
+    const middle = async () => {
+      await drawn(page);
+      const { lane, depth } = await page.evaluate(() => ({
+        lane: app._lanesOf(app._curSlot, 0)![0],
+        depth: app._snap('history')!.undoDepth,
+      }));
+      return [Math.round(10 * lane.points[1].v) / 10, depth] as const;
+    };
+    const [, before] = await middle();
+    const x = box.x + box.width / 2;
+    await fingers.down(1, x, height(0.5));
+    await fingers.move(1, x, height(0.9), 5);
+    await expect.poll(middle).toEqual([0.9, before + 1]);
+    return { page, fingers, middle, before, drawTo: (v: number) => fingers.move(1, x, height(v), 2) };
+  }
+
+  test('an undo by the other takes back what it was drawn to, and the rest of the drag is another change', async () => {
+    const { page, fingers, middle, before, drawTo } = await openCurve();
+    await fingers.tap(page.locator('#undo-btn'), 2);
+    await expect.poll(middle).toEqual([0.5, before]);
+    await drawTo(0.1);
+    await fingers.up(1);
+    await expect.poll(middle).toEqual([0.1, before + 1]);
+    await fingers.tap(page.locator('#undo-btn'));
+    await expect.poll(middle).toEqual([0.5, before]);
   });
-  await fingers.tap(page.locator('.auto-lane .env-curve-preview').first());
-  const curve = page.locator('.lane-curve .auto-curve-bg');
-  await middleOf(curve);
-  const box = (await curve.boundingBox())!;
-  const height = (v: number) => box.y + box.height * (1 - v);
-  const middle = async () => {
-    await drawn(page);
-    const { lane, depth } = await page.evaluate(() => ({
-      lane: app._lanesOf(app._curSlot, 0)![0],
-      depth: app._snap('history')!.undoDepth,
-    }));
-    return [Math.round(10 * lane.points[1].v) / 10, depth] as const;
-  };
-  const [, before] = await middle();
-  const x = box.x + box.width / 2;
-  await fingers.down(1, x, height(0.5));
-  await fingers.move(1, x, height(0.9), 5);
-  await expect.poll(middle).toEqual([0.9, before + 1]);
-  await fingers.tap(page.locator('#undo-btn'), 2);
-  await expect.poll(middle).toEqual([0.5, before]);
-  await fingers.move(1, x, height(0.1), 5);
-  await fingers.up(1);
-  await expect.poll(middle).toEqual([0.1, before + 1]);
-  await fingers.tap(page.locator('#undo-btn'));
-  await expect.poll(middle).toEqual([0.5, before]);
+
+  test('is one change to its last bit, whatever the other turns meanwhile', async () => {
+    const { page, fingers, middle, before, drawTo } = await openCurve();
+    await fingers.tap(page.locator('#sidebar .sb-range-input').first(), 2);
+    await expect.poll(middle).toEqual([0.9, before + 2]);
+    await drawTo(0.2);
+    await fingers.up(1);
+    await expect.poll(middle).toEqual([0.2, before + 2]);
+    await fingers.tap(page.locator('#undo-btn'));
+    await expect.poll(middle).toEqual([0.2, before + 1]);
+    await fingers.tap(page.locator('#undo-btn'));
+    await expect.poll(middle).toEqual([0.5, before]);
+  });
 });
 
 test('a name is typed while the chain goes on, and the panel then shows what plays', async () => {
