@@ -5,7 +5,7 @@ import { type LiveFileNews, type RecoveryPin, UNSAVED } from '../../vocabulary';
 import { installMixin, type PelmatraApp } from '../shell/app';
 import { pinWhen } from '../shell/wording';
 import { createEl, textEl } from '../ui';
-import { copiedText, pinOrigin, pinsExplained, recoveredText } from './report_texts';
+import { copiedText, discardText, pinOrigin, pinsExplained, recoveredText } from './report_texts';
 
 export class AppRecovery {
   async _reportRecovered(this: PelmatraApp, changes: number): Promise<void> {
@@ -85,7 +85,7 @@ export class AppRecovery {
   }
 
   async _discardPins(this: PelmatraApp): Promise<void> {
-    const what = 'This permanently deletes the saved copies — you won’t be able to go back to them.';
+    const what = discardText(this._recoveryPins);
     if (!(await this._openConfirmDialog('Discard recovery saves', what, true, 'Discard'))) return;
     await this.engine.recoveryDismiss();
     await this._askForPins();

@@ -1,5 +1,13 @@
 import { expect, test } from 'vitest';
-import { crashOfError, crashOfRejection, droppedText, exitLine, lostText, recoveredText } from './report_texts';
+import {
+  crashOfError,
+  crashOfRejection,
+  discardText,
+  droppedText,
+  exitLine,
+  lostText,
+  recoveredText,
+} from './report_texts';
 
 test('whatever was thrown becomes three texts', () => {
   const hostile = {
@@ -48,6 +56,14 @@ test('one change that came back is counted as one', () => {
   expect(recoveredText(1, null)?.message).toMatch(
     /^The app closed unexpectedly last time\. One change you had made since the last save has been restored\.\n\nIf/,
   );
+});
+
+test.each([
+  [['recovery'], 'copies from before recovery — you won’t be able to go back to them.'],
+  [['recovery', 'tab'], 'copies — you won’t be able to go back to them. Only what is still open in another tab stays.'],
+  [['unread'], 'copies — you won’t be able to go back to them.'],
+] as const)('a discard of %j says what goes', (kinds, text) => {
+  expect(discardText(kinds.map((kind) => ({ kind })))).toBe(`This permanently deletes the saved ${text}`);
 });
 
 test('what a file did not bring is listed, and a long list is cut', () => {

@@ -161,3 +161,10 @@ export const pinOrigin = ({ kind }: Pick<RecoveryPin, 'kind'>): string => PINS[k
 export function pinsExplained(pins: readonly Pick<RecoveryPin, 'kind'>[]): string[] {
   return [...new Set(pins.map(({ kind }) => PINS[kind].text))];
 }
+
+/** What another tab holds, and nothing else does, is a copy again at once. */
+export function discardText(pins: readonly Pick<RecoveryPin, 'kind'>[]): string {
+  const which = pins.every(({ kind }) => kind === 'recovery') ? 'saved copies from before recovery' : 'saved copies';
+  const stays = pins.some(({ kind }) => kind === 'tab') ? ' Only what is still open in another tab stays.' : '';
+  return `This permanently deletes the ${which} — you won’t be able to go back to them.${stays}`;
+}

@@ -325,8 +325,7 @@ export class LiveFile {
       if (!this.intact) return failed('It reads otherwise.');
     }
     this.failure = '';
-    if (this.stray) await this.copies.drop(this.stray.name).catch(inVain);
-    this.stray = null;
+    await this.dropStray().catch(inVain);
     return { ok: true };
   }
 
@@ -459,7 +458,7 @@ export class LiveFile {
     }
     // A finger may be on its way meanwhile.
     do await this.keepStray(project);
-    while (this.hasStrayed(project) && this.stray?.project !== store.settled);
+    while (this.needsCopy(project) && this.stray?.project !== store.settled);
     const copied = this.stray !== null;
     this.stray = null;
     this.install(found, newest);
@@ -480,7 +479,8 @@ export class LiveFile {
   /** What is changed here while the file is another tab's becomes a copy, which goes again when the file holds it. */
   private async keepStray(known = this.log?.kept.project ?? null): Promise<void> {
     const { store, stray, owner, reign } = this;
-    if (!store.installed || !this.hasStrayed(known)) return;
+    if (!store.installed) return;
+    if (!this.needsCopy(known)) return this.dropStray();
     const kept = { name: stray?.name ?? `tab ${owner.name} ${reign}`, project: store.settled };
     const copy = { text: store.saveProject(), at: Date.now() };
     // Any tab may have discarded all copies since.
@@ -490,9 +490,20 @@ export class LiveFile {
     if (reign === this.reign) this.stray = kept;
   }
 
+  private async dropStray(): Promise<void> {
+    const { stray } = this;
+    this.stray = null;
+    if (stray) await this.copies.drop(stray.name);
+  }
+
   /** This page may end at any moment. */
   private keepStraySoon(): void {
     void this.keepStray().catch(inVain);
+  }
+
+  /** Nobody misses an empty project, or one that a file of the user's holds. */
+  private needsCopy(known: Project | null): boolean {
+    return this.hasStrayed(known) && !this.store.equalsSaved;
   }
 
   /** Whether there are changes here that the file, as we knew it, does not hold. */

@@ -81,11 +81,11 @@ class OpenTab {
     return this;
   }
 
-  /** Another project comes here, which no file of the user’s holds. */
-  begin(note: string): void {
+  /** Another project comes here, which a file of the user’s may hold. */
+  begin(note: string, isFiled = false): void {
     this.ask(() => {
       this.beginning = this.store.installed;
-      if (this.beginning) this.store.loadProject(JSON.stringify({ description: note }), true);
+      if (this.beginning) this.store.loadProject(JSON.stringify({ description: note }), !isFiled);
       this.beginning = false;
     });
   }
@@ -199,6 +199,24 @@ test.each(['is open', 'sleeps'])('what stands only in a tab that %s outlives a d
   await browser.pass(100);
   await second.end('crashed');
   expect(await copies(first)).toEqual([['a', 'stray']]);
+});
+
+test.each(['null', '{"description":"opened"}'])('%s in a second tab, as a file holds it, is no copy', async (text) => {
+  browser = new FakeBrowser();
+  const first = await opened();
+  await edited(first, 'a');
+  const second = await opened();
+  const load = async () => {
+    second.ask(() => second.store.loadProject(text));
+    second.save();
+    await browser.pass(500);
+    first.ask(() => first.live.discardCopies());
+    return copies(first);
+  };
+  expect(await load()).toEqual([]);
+  await edited(second, 'stray');
+  expect(await copies(first)).toEqual([[...notesIn(text), 'stray']]);
+  expect(await load()).toEqual([]);
 });
 
 test.each(['New', 'Revert to this'])('what a tab has kept outlives %s in another as a copy', async (way) => {
@@ -451,6 +469,8 @@ async function played(seed: number): Promise<string[]> {
   const left = new Set<string>();
   const among = <T>(items: readonly T[]): T => items[Math.floor(random() * items.length)];
   const open = () => all.filter(({ tab }) => !tab.gone);
+  /** What files of the user’s hold. */
+  const filed = new Set<string>();
   /** What only copies held when all were discarded. */
   const discarded = new Set<string>();
   browser.onClear = (store) => {
@@ -486,6 +506,10 @@ async function played(seed: number): Promise<string[]> {
     close: (one) => leave(one, 'closed'),
     crash: (one) => one.end('crashed'),
     begin: (one) => one.begin(`n${++notes}`),
+    beginFiled: (one) => {
+      filed.add(`n${++notes}`);
+      one.begin(`n${notes}`, true);
+    },
     discard: (one) => {
       one.ask(() => one.live.discardCopies());
       return browser.pass(60);
@@ -525,13 +549,19 @@ async function played(seed: number): Promise<string[]> {
   await last.end('closed');
   const final = await opened();
   const aside = notesStored('copies');
-  const held = new Set([...final.notes, ...aside, ...discarded, ...all.flatMap(({ thrown }) => thrown)]);
+  const held = new Set([...final.notes, ...aside, ...filed, ...discarded, ...all.flatMap(({ thrown }) => thrown)]);
   if (!final.notes.includes('last')) wrong.push('the last tab’s project is not there');
   // A copy will do only where another project was begun.
   const there = said.some((move) => move.startsWith('begin')) ? held : new Set(final.notes);
   for (const note of kept) if (!there.has(note)) wrong.push(`${note} was kept`);
   for (const note of [...left, ...all.flatMap(({ replaced }) => replaced.flat())]) {
     if (!held.has(note)) wrong.push(`${note} is nowhere`);
+  }
+  for (const record of browser.records.filter(([store]) => store === 'copies')) {
+    const { text, kind } = browser.look(record) as { readonly text: string; readonly kind: string };
+    const [first = '', ...more] = notesIn(text);
+    if (kind === 'tab' && !more.length && (!first || filed.has(first)))
+      wrong.push(`nobody needs the copy of "${first}"`);
   }
   return wrong.length ? [`order ${seed}: ${said.join(', ')}`, ...new Set(wrong)] : [];
 }
