@@ -63,6 +63,9 @@ const inVain = (error: unknown) => console.warn('[live]', error);
 const changesIn = (rows: readonly BranchRow[], count: number) =>
   rows.slice(0, count).filter((row) => !isFollow(row)).length;
 
+/** Whether it is still what the user's last named file holds, with so many rows on it. */
+const isFiled = ({ save, rows }: Stored, count: number): boolean => save.marked && changesIn(rows, count) === 0;
+
 /** Whether there is only what a start that put the project aside has begun with. */
 function isEmpty({ text }: Save, rows: readonly BranchRow[]): boolean {
   const store = new ProjectStore();
@@ -209,11 +212,11 @@ export class LiveFile {
   }
 
   /** Answers whether that is all there was. */
-  private install({ save, rows }: Found, newest: ReturnType<typeof replayed>): boolean {
+  private install(found: Found, newest: ReturnType<typeof replayed>): boolean {
+    const { save, rows } = found;
     const { loaded, rows: count } = newest;
-    const changed = changesIn(rows, count) > 0;
     this.installing = true;
-    this.store.install(loaded, { kind: 'load' }, save.marked && !changed ? undefined : null);
+    this.store.install(loaded, { kind: 'load' }, isFiled(found, count) ? undefined : null);
     this.installing = false;
     this.replaces = false;
     this.begun = save.row;
@@ -221,7 +224,7 @@ export class LiveFile {
     this.knows(save.row + count, this.store.project);
     // Of two saves both have to read.
     if (this.owns && !(whole && this.intact)) this.saveIn(0);
-    else if (this.owns && changed) this.saveIn(LOG_AGE);
+    else if (this.owns && changesIn(rows, count)) this.saveIn(LOG_AGE);
     return whole;
   }
 
@@ -454,6 +457,8 @@ export class LiveFile {
     const known = project && store.readDocument(documentText(project, store.counters));
     if (project && known?.ok && sameWork(known.project, newest.loaded.project)) {
       this.knows(found.save.row + newest.rows, project);
+      // The other tab may have written it to a file; what this one has written since counts for more.
+      if (isFiled(found, newest.rows) && !this.replaces && !store.equalsSaved) store.mark.set(project);
       return false;
     }
     // A finger may be on its way meanwhile.

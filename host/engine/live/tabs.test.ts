@@ -252,6 +252,25 @@ test('a tab that outlives the other goes on from what that one left', async () =
   expect(await copies(second)).toEqual([]);
 });
 
+test('a tab that goes on with what the other has written to a file asks about no changes, until there are some', async () => {
+  browser = new FakeBrowser();
+  const first = await opened();
+  await edited(first, 'a');
+  const second = await opened();
+  first.ask(() => {
+    first.store.mark.stage(first.store.settled);
+    first.store.projectSaveCommitted();
+  });
+  first.save();
+  await browser.pass(500);
+  await first.end('closed');
+  await browser.pass(1000);
+  const unsaved = () => second.store.unsavedChanges();
+  expect(unsaved()).toBe(false);
+  await edited(second, 'b');
+  expect(unsaved()).toBe(true);
+});
+
 test('changes of a second tab are kept after all where the first has not moved on', async () => {
   browser = new FakeBrowser();
   const first = await opened();

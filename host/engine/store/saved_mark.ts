@@ -10,6 +10,10 @@ export class SavedMark {
 
   constructor(private saved: Project | null) {}
 
+  set(tree: Project): void {
+    this.saved = tree;
+  }
+
   holds(tree: Project): boolean {
     return this.saved !== null && sameWork(this.saved, tree);
   }
@@ -21,7 +25,7 @@ export class SavedMark {
 
   commit(): Project | null {
     const { staged } = this;
-    this.saved = staged ?? this.saved;
+    if (staged) this.set(staged);
     this.staged = null;
     return staged;
   }
