@@ -166,4 +166,16 @@ describe.each(Object.keys(SIZES) as (keyof typeof SIZES)[])('at the size of a %s
     expect(await outside(page, '.knob-dialog-box')).toEqual([]);
     expect(await page.evaluate(() => document.documentElement.scrollWidth - innerWidth)).toBeLessThanOrEqual(0);
   });
+
+  test('a track with a name of three words is read whole', async () => {
+    const { page } = await openApp({ size });
+    await page.waitForSelector('.seq-pad-btn[data-pad="2"]');
+    const cut = await page.$$eval('.seq-pad-btn[data-pad]', (names) =>
+      ['Dusty Box Kick', 'Hard Metal Bass', 'Gated Hall Snare'].filter((name, at) => {
+        names[at].textContent = name;
+        return names[at].scrollWidth > names[at].clientWidth || names[at].scrollHeight > names[at].clientHeight;
+      }),
+    );
+    expect(cut).toEqual([]);
+  });
 });
