@@ -136,7 +136,7 @@ export interface Calls extends Listening {
   setMetronomeConfig(enabled: boolean, leading: boolean, level: number, accent: boolean): void;
   recordNoteOn(track: TrackId, noteNum: number, velocity: number, lateMs: number): void;
   recordNoteOff(track: TrackId, noteNum: number): void;
-  recordParamPoint(track: TrackId, param: number, value: number): void;
+  recordParamPoint(track: TrackId, param: number, value: number, gesture?: number): void;
   recordParamEnd(track: TrackId, param: number): void;
   recordEndAll(): void;
   drainRecordedEdits(): number;

@@ -148,29 +148,29 @@ describe('a knob', () => {
 
 describe('recording a knob', () => {
   test('a stroke ends with its last value, and no frame brings a point after it', async () => {
-    engine.recordParamPoint('pad1', 'pan', 0.1);
-    expect(engine.recordParamPoint('pad1', 'pan', 0.2)).toBe(31);
-    engine.recordParamPoint('pad1', 'cc:7', 90);
+    engine.recordParamPoint('pad1', 'pan', 0.1, 7);
+    expect(engine.recordParamPoint('pad1', 'pan', 0.2, 7)).toBe(31);
+    engine.recordParamPoint('pad1', 'cc:7', 90, 8);
     engine.recordParamEnd('pad1', 'pan');
     const stroke = [
-      ['recordParamPoint', 'pad1', 31, 0.2],
+      ['recordParamPoint', 'pad1', 31, 0.2, 7],
       ['recordParamEnd', 'pad1', 31],
     ];
     expect(bridge.take()).toEqual(stroke);
     await frame();
-    expect(bridge.take()).toEqual([['recordParamPoint', 'pad1', 16391, 90]]);
+    expect(bridge.take()).toEqual([['recordParamPoint', 'pad1', 16391, 90, 8]]);
   });
 
   test('a refused point holds up neither its neighbours nor later ones', () => {
-    engine.recordParamPoint('pad1', 'pan', Number.NaN);
-    engine.recordParamPoint('pad1', 'gain', 0.5);
+    engine.recordParamPoint('pad1', 'pan', Number.NaN, 7);
+    engine.recordParamPoint('pad1', 'gain', 0.5, 8);
     expect(() => engine.recordEndAll()).toThrow('value NaN is not a finite number');
-    engine.recordParamPoint('pad1', 'pan', 0.3);
+    engine.recordParamPoint('pad1', 'pan', 0.3, 7);
     engine.recordEndAll();
     expect(bridge.take()).toEqual([
-      ['recordParamPoint', 'pad1', 30, 0.5],
+      ['recordParamPoint', 'pad1', 30, 0.5, 8],
       ['recordEndAll'],
-      ['recordParamPoint', 'pad1', 31, 0.3],
+      ['recordParamPoint', 'pad1', 31, 0.3, 7],
       ['recordEndAll'],
     ]);
   });

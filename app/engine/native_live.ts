@@ -32,6 +32,7 @@ interface RecordedPoint {
   readonly pad: string;
   readonly id: number;
   readonly value: number;
+  readonly gesture: number | undefined;
 }
 
 type Seconds = number | null | undefined;
@@ -139,12 +140,12 @@ export abstract class NativeLive extends NativeCalls {
     plugin().setMetronomeConfig?.(Boolean(enabled), Boolean(leading), level, Boolean(accent));
   }
 
-  /** One point of a stroke, in the knob's own units. Answers the number that ends the stroke. */
-  recordParamPoint(pad: string, param: string | number, value: number): number | undefined {
+  /** One point of a knob's gesture, in its own units. Answers the number that ends the stroke. */
+  recordParamPoint(pad: string, param: string | number, value: number, gesture?: number): number | undefined {
     if (!plugin().recordParamPoint) return undefined;
     const id = typeof param === 'number' ? param : resolveLaneParamId(param);
     // The track is named here: a frame later its place in the kit could be another's.
-    if (id !== undefined) this._pendingRecPoints.put(`${pad}:${id}`, { pad, id, value });
+    if (id !== undefined) this._pendingRecPoints.put(`${pad}:${id}`, { pad, id, value, gesture });
     return id;
   }
 
@@ -173,8 +174,8 @@ export abstract class NativeLive extends NativeCalls {
     toEach(this._pendingRecPoints.takeAll(), (point) => this.sendPoint(point));
   }
 
-  private sendPoint({ pad, id, value }: RecordedPoint): void {
-    plugin().recordParamPoint?.(pad, id, value);
+  private sendPoint({ pad, id, value, gesture }: RecordedPoint): void {
+    plugin().recordParamPoint?.(pad, id, value, gesture);
   }
 
   midiAvailable(): boolean {

@@ -556,7 +556,8 @@ test(`${GESTURES} gestures by chance: undo and redo pass the same documents, and
       view._undo();
       settle();
     }
-    if (steps > 0 && !stepped) expect(saved(), `gesture ${gesture}`).toBe(began);
+    // Full, the history says no more how many steps there were.
+    if (steps > 0 && !stepped && deep + steps < 200) expect(saved(), `gesture ${gesture}`).toBe(began);
     expect(engine.store.project.cursor.currentSongPattern, `gesture ${gesture}`).toBe(view._viewPattern);
     ride('_redo');
     const down = ride('_undo');

@@ -45,7 +45,7 @@ export class AppRecording {
   /** The drag's undo entry comes before its first point, or undo would leave the points behind. */
   _recordKnobPoint(this: PelmatraApp, track: TrackId, key: string, value: number): void {
     this._maybeCheckpoint();
-    this.engine.recordParamPoint(track, key, value);
+    this.engine.recordParamPoint(track, key, value, this._gestureNow()?.id);
   }
 
   /** Whether a track takes in controllers as they move. The Record button has no part in that. */

@@ -102,7 +102,7 @@ export const liveActions = {
   recordNoteOff: fire(args(pad, int('noteNum'))),
   setRecordConfig: fire(args(bool('quantize'), int('latencySamples'), bool('overdub'))),
   setMetronomeConfig: fire(args(bool('enabled'), bool('leading'), num('level'), bool('accent'))),
-  recordParamPoint: fire(args(pad, int('param'), num('value'))),
+  recordParamPoint: fire(args(pad, int('param'), num('value'), optional(int('gesture'), undefined))),
   recordParamEnd: fire(args(pad, int('param'))),
   recordEndAll: fire(none),
   drainRecordedEdits: ask(asSent<number>, none),

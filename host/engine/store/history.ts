@@ -15,12 +15,13 @@ function sameMusic(one: Project, other: Project): boolean {
 
 interface Entry {
   tree: Project;
-  /** The control's gesture that it belongs to, if it was one. */
+  /** The control's gesture that it belongs to, if it was one, or the controllers'. */
   gesture?: number;
 }
 
-/** Of an entry that no gesture may go on with. */
+/** Of an entry that no gesture may go on with, and of what controllers turn. */
 const OVER = 0;
+const TURNED = -1;
 
 /** What is known of an edit beside the trees before and after it. */
 export interface Made {
@@ -30,18 +31,16 @@ export interface Made {
   readonly gesture?: number;
   /** Makes the edit in an older tree too. */
   readonly again?: (tree: Project) => Project;
+  /** A recorded note, which comes while hands and controllers go on with what they do. */
+  readonly played?: boolean;
 }
 
 export class History {
   private readonly undos: Entry[] = [];
   private redos: Project[] = [];
   private marked = false;
-  /** The newest entry is what controllers have turned since the last edit by hand. */
-  private turning = false;
   /** The newest entry is of an earlier gesture: nothing may join it. */
   private closed = false;
-  /** Gestures that have had an entry. One whose entry is gone begins anew, and joins nobody's. */
-  private readonly begun = new Set<number>();
 
   get undoDepth(): number {
     return this.undos.length;
@@ -56,38 +55,27 @@ export class History {
     this.marked = true;
   }
 
-  note(before: Project, after: Project, remembered: () => Project, { aside, gesture, again }: Made = {}): void {
+  note(before: Project, after: Project, remembered: () => Project, made: Made = {}): void {
     if (before === after) return;
+    const { aside, gesture, again, played } = made;
     if (!aside && !sameMusic(before, after)) {
-      const newest = this.undos.at(-1);
-      const own = gesture === undefined ? -1 : this.undos.findIndex((entry) => entry.gesture === gesture);
-      // What a knob has recorded is placed without its name, and the knob's own edit joins it.
-      const strange = gesture !== undefined && (!newest || newest.gesture !== undefined || this.begun.has(gesture));
-      if (own >= 0 && again) this.goOn(own, again);
-      else if (this.marked || this.closed || strange) this.enter(remembered(), gesture);
-      else {
-        this.redos = [];
-        if (newest) newest.gesture ??= gesture;
-      }
-      if (gesture !== undefined) this.begun.add(gesture);
+      if (gesture !== undefined) this.join(gesture, remembered, again);
+      else if (played || this.marked || this.closed) this.enter(remembered(), undefined, played);
+      else this.redos = [];
     }
     this.dropEmpty(after);
   }
 
-  /** A controller has turned something: all of that is one entry. A mark that waits is for the hand's own edit. */
-  turn(before: Project, after: Project, remembered: () => Project): void {
+  /** A controller has turned something: all of that is one entry, until the next edit by hand. */
+  turn(before: Project, after: Project, remembered: () => Project, again?: Made['again']): void {
     if (before === after) return;
-    const { marked } = this;
-    if (this.turning) this.redos = [];
-    else this.enter(remembered());
-    this.marked = marked;
-    this.turning = true;
+    this.join(TURNED, remembered, again);
     this.dropEmpty(after);
   }
 
   /** What controllers turn from here on is another entry. */
   letGo(): void {
-    this.turning = false;
+    for (const entry of this.undos) if (entry.gesture === TURNED) entry.gesture = OVER;
   }
 
   /** The tree to go back to; `now` takes its place on the other list. */
@@ -115,6 +103,13 @@ export class History {
     this.rest();
   }
 
+  /** Into the gesture's own entry, or a new one when it has none or no longer has it. */
+  private join(gesture: number, remembered: () => Project, again?: Made['again']): void {
+    const own = this.undos.findIndex((entry) => entry.gesture === gesture);
+    if (own >= 0 && again) this.goOn(own, again);
+    else this.enter(remembered(), gesture);
+  }
+
   /**
    * A gesture goes on while other fingers have begun entries after its own. Their trees get the edit as well: so one step
    * takes back all that one finger did, and nothing of another's.
@@ -127,8 +122,12 @@ export class History {
     }
   }
 
-  private enter(tree: Project, gesture?: number): void {
+  /** A mark that waits is for the hand's own edit, and not for what is played or turned `beside` it. */
+  private enter(tree: Project, gesture?: number, beside = gesture === TURNED): void {
+    const { marked } = this;
     this.rest();
+    if (beside) this.marked = marked;
+    else this.letGo();
     this.redos = [];
     this.undos.push({ tree, gesture });
     if (this.undos.length > DEPTH) this.undos.shift();
@@ -136,7 +135,6 @@ export class History {
 
   private rest(): void {
     this.marked = false;
-    this.turning = false;
     this.closed = false;
   }
 
@@ -148,7 +146,6 @@ export class History {
     ] as const) {
       if (!next || !sameMusic(next, now)) continue;
       list.pop();
-      this.turning = false;
       this.closed = true;
     }
   }

@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import type { Project, Step, TrackId } from '../../../vocabulary';
+import type { LoosePoint, Project, Step, TrackId } from '../../../vocabulary';
 import { curveValueAt, padParamValue } from '../../../vocabulary';
 import { Envelope } from '../../sound/modulation/envelope';
 import { type BranchRow, changedBranches } from './branches';
@@ -672,6 +672,49 @@ describe('auditions', () => {
     expect([gainOf(bench), ...bench.depths]).toEqual([2, 1, 0]);
     bench.store.undo();
     expect(bench.project).toBe(found);
+  });
+});
+
+describe('what is recorded', () => {
+  const key = (noteNum: number) => ({ noteNum, velocity: 1, position: 0, length: 1 });
+  const lengths = (bench: Bench) => bench.steps()[0]?.notes.map(({ length }) => length) ?? [];
+
+  it('a chord is a step for each key, and what an undo leaves is as long as it was held', () => {
+    const bench = new Bench();
+    const [track] = bench.tracks;
+    const ids = [60, 64, 67].map((noteNum) => bench.store.recordNote(bench.slot, track, 0, key(noteNum))!);
+    bench.store.undo();
+    for (const id of ids) bench.store.recordNoteLength(bench.slot, track, id, 6);
+    expect(lengths(bench)).toEqual([6, 6]);
+    bench.store.redo();
+    expect(lengths(bench)).toEqual([6, 6, 6]);
+    bench.store.undo();
+    bench.store.undo();
+    expect(lengths(bench)).toEqual([6]);
+  });
+
+  it.each([
+    ['a controller', undefined],
+    ['an on-screen knob', 1],
+  ])('the sweep of %s is one step, whatever keys are played meanwhile', (_, gesture) => {
+    const bench = new Bench();
+    const [track] = bench.tracks;
+    const points = () => bench.project.lanes[bench.slot]?.[track]?.[0]?.points.length ?? 0;
+    const sweep = (v: number, begins = false) => {
+      const controller = gesture ? null : begins ? 'begins' : 'goesOn';
+      const add = (old: readonly LoosePoint[]) => [...old, { t: v, v, b: 0 }];
+      bench.store.recordLanePoints(bench.slot, track, 'gain', add, controller, gesture);
+    };
+    sweep(0.1, true);
+    for (const at of [2, 3, 4]) {
+      bench.store.recordNote(bench.slot, track, at, key(60));
+      sweep(at / 10);
+    }
+    expect([points(), ...bench.depths]).toEqual([4, 4, 0]);
+    for (let notes = 0; notes < 3; notes++) bench.store.undo();
+    expect(points()).toBe(4);
+    bench.store.undo();
+    expect(points()).toBe(0);
   });
 });
 

@@ -89,19 +89,15 @@ export class ProjectStore {
     this.listeners.push(listener);
   }
 
-  /** The one way in. Every change takes the next generation, and `own` views are stamped whether they moved or not. */
-  change(next: Project, own: readonly ViewName[], origin: Origin, turned = false, made?: Made): number {
+  /**
+   * The one way in. Every change takes the next generation, and `own` views are stamped whether they moved or not. `made` is
+   * null for what the history knows already.
+   */
+  change(next: Project, own: readonly ViewName[], origin: Origin, turned = false, made?: Made | null): number {
     const before = this.project;
     const savedBefore = this.settled;
-    if (turned) this.history.turn(before, next, () => savedBefore);
-    else if (
-      origin.kind === 'edit' ||
-      origin.kind === 'reflect' ||
-      origin.kind === 'record' ||
-      origin.kind === 'import'
-    ) {
-      this.history.note(before, next, () => savedBefore, made);
-    }
+    if (turned) this.history.turn(before, next, () => savedBefore, made?.again);
+    else if (made !== null && NOTED.has(origin.kind)) this.history.note(before, next, () => savedBefore, made);
     this.project = next;
     return this.stampAndTell(before, savedBefore, own, origin);
   }
@@ -245,22 +241,21 @@ export class ProjectStore {
     this.attempt(() => {
       const taken = withPlayedNote(this.project, { pattern, track, cell }, played, this.desk);
       id = taken.id;
-      return this.enter(taken.project, [`steps:${pattern}`], { kind: 'record' });
+      return this.change(taken.project, [`steps:${pattern}`], { kind: 'record' }, false, { played: true });
     });
     return id;
   }
 
-  /** The end of a recorded note joins the note's entry. */
+  /** The end of a recorded note: wherever an undo or redo leads, a note that is there has been held so long. */
   recordNoteLength(pattern: PatternId, track: TrackId, note: NoteId, length: number): number {
-    return this.attempt(() => {
-      const next = withPlayedLength(this.project, pattern, track, note, length);
-      return this.change(next, [`steps:${pattern}`], { kind: 'record' });
-    });
+    const held = (tree: Project) => withPlayedLength(tree, pattern, track, note, length);
+    this.history.rewrite((tree) => unlessRefused(tree, () => held(tree)));
+    return this.attempt(() => this.change(held(this.project), [`steps:${pattern}`], { kind: 'record' }, false, null));
   }
 
   /**
    * Points of a stroke. `change` gets the lane's points as they are now, and the lane, which may drive the parameter
-   * together with others. A controller's stroke `begins` with an entry; an on-screen knob has marked its own.
+   * together with others. A controller's stroke `begins` with an entry; one of an on-screen knob is part of its `gesture`.
    */
   recordLanePoints(
     pattern: PatternId,
@@ -268,11 +263,15 @@ export class ProjectStore {
     target: string,
     change: (points: readonly CurvePoint[], lane: Lane) => readonly LoosePoint[],
     controller: 'begins' | 'goesOn' | null = null,
+    gesture?: number,
   ): number {
+    const stroke = (tree: Project) => withStroke(tree, pattern, track, target, change, this.desk);
     return this.attempt(() => {
-      const next = withStroke(this.project, pattern, track, target, change, this.desk);
+      const next = stroke(this.project);
       if (controller === 'begins') this.history.letGo();
-      return this.change(next, [`automation:${pattern}`], { kind: 'record' }, controller !== null);
+      const again = (tree: Project) => unlessRefused(tree, () => stroke(tree));
+      const own = [`automation:${pattern}`] as const;
+      return this.change(next, own, { kind: 'record' }, controller !== null, { gesture, again });
     });
   }
 
@@ -395,6 +394,9 @@ function isPlaceIn({ cursor, patterns }: Project): boolean {
   const { currentSongPattern, octave } = cursor;
   return patterns.some(({ id }) => id === currentSongPattern) && Number.isInteger(octave) && octave >= 0 && octave <= 8;
 }
+
+/** What begins or joins a step of the history. */
+const NOTED: ReadonlySet<Origin['kind']> = new Set(['edit', 'reflect', 'record', 'import']);
 
 /** An older tree may lack what the edit names. */
 function unlessRefused(tree: Project, change: () => Project): Project {

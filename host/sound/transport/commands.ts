@@ -90,12 +90,12 @@ export const COMMANDS = {
   recordNoteOff: (to: Transport, track: TrackId, note: number) => {
     if (!to.hands.live.isLatched(track, note)) to.recorder.noteOff(track, note, to.now);
   },
-  recordParamPoint: (to: Transport, track: TrackId, param: number, value: number) => {
-    if (to.project) to.recorder.point(to.project, track, param, value, to.now);
+  recordParamPoint: (to: Transport, track: TrackId, param: number, value: number, gesture?: number) => {
+    if (to.project) to.recorder.point(to.project, track, param, value, to.now, gesture);
   },
   /** The same from a controller, which needs no record arm. */
   recordController: (to: Transport, track: TrackId, param: number, value: number) => {
-    if (to.project) to.recorder.point(to.project, track, param, value, to.now, true);
+    if (to.project) to.recorder.point(to.project, track, param, value, to.now, null);
   },
   recordParamEnd: (to: Transport, track: TrackId, param: number) => to.recorder.endPoint(track, param, to.now),
   recordEndAll: (to: Transport) => to.recorder.endAll(to.now),

@@ -58,8 +58,10 @@ export interface RecordedPoint {
   readonly near: number;
   /** Old points stay and the new ones join them. */
   readonly overdub: boolean;
-  /** Moved by a controller: its stroke is an undo step of its own. An on-screen knob has marked its own already. */
+  /** Moved by a controller: its stroke is an undo step of its own. */
   readonly controller: boolean;
+  /** That of the on-screen knob, whose undo step it belongs to. */
+  readonly gesture?: number;
 }
 /** The hand has let go: that stroke has no more points. */
 export interface RecordedLift {
@@ -313,7 +315,9 @@ export class Recorder {
     this.placed.push({ kind: 'length', take, length: Math.min(line.score.steps, Math.max(0.01, length)) });
   }
 
-  point(project: Project, track: TrackId, param: number, value: number, now: number, controller = false): void {
+  /** `gesture`: the on-screen knob's; null for a controller. */
+  point(project: Project, track: TrackId, param: number, value: number, now: number, gesture?: number | null): void {
+    const controller = gesture === null;
     const line = this.sequencer.lines.find((one) => one.track.id === track);
     const { visit } = this;
     if (!visit || !line || !(this.armed || controller)) return;
@@ -340,6 +344,7 @@ export class Recorder {
       near,
       overdub,
       controller,
+      gesture: gesture ?? undefined,
     });
     stroke.since = t;
   }

@@ -31,6 +31,7 @@ export interface TakeStore {
     target: string,
     change: (points: readonly CurvePoint[]) => readonly CurvePoint[],
     controller: 'begins' | 'goesOn' | null,
+    gesture?: number,
   ): number;
 }
 
@@ -73,19 +74,28 @@ export class Takes {
   }
 
   private layPoint(one: RecordedPoint, store: TakeStore): boolean {
-    const { stroke, pattern, track, target, since, t } = one;
+    const { stroke, pattern, track, target, since, t, gesture } = one;
+    let own: boolean | undefined;
+    // Into the lane as it is now first, and then perhaps as it was in older states.
     const lay = (old: readonly CurvePoint[]) => {
-      if (since === null && old.length === 0) this.first.set(stroke, { from: t, latest: one });
-      const first = this.first.get(stroke);
-      if (first) first.latest = one;
-      return layPoint(old, one, first !== undefined);
+      own ??= this.isFirst(one, old);
+      return layPoint(old, one, own);
     };
     const controller = !one.controller ? null : since === null ? 'begins' : 'goesOn';
-    const changed = store.recordLanePoints(pattern, track, target, lay, controller) > 0;
+    const changed = store.recordLanePoints(pattern, track, target, lay, controller, gesture) > 0;
     const from = this.first.get(stroke)?.from;
     // Come round to its beginning, it goes on over a lane that has something to keep.
     if (from !== undefined && since !== null && sweeps(since, t, from)) this.first.delete(stroke);
     return changed;
+  }
+
+  /** Whether it belongs to the first sweep of a lane that held nothing. */
+  private isFirst(one: RecordedPoint, old: readonly CurvePoint[]): boolean {
+    const { stroke, since, t } = one;
+    if (since === null && old.length === 0) this.first.set(stroke, { from: t, latest: one });
+    const first = this.first.get(stroke);
+    if (first) first.latest = one;
+    return first !== undefined;
   }
 
   /** The first sweep of a lane leaves its last value standing until the loop is back where it began. */
