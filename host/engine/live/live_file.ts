@@ -536,6 +536,8 @@ export class LiveFile {
 
   private noteFailure(detail: string): void {
     this.failure = detail;
+    // On a full disk the file could not be taken up, and nothing else may happen here that would try again.
+    if (this.owner.isOwner && !this.owns) this.saveIn(LOG_AGE);
   }
 
   takeFailure(): string {

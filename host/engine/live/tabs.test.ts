@@ -408,6 +408,21 @@ test('a full disk keeps no project from opening', async () => {
   expect((await opened()).notes).toEqual(['a', 'b', 'c', 'd']);
 });
 
+test('a tab that could not take the file on a full disk goes on from its newest state once there is room', async () => {
+  browser = new FakeBrowser();
+  const first = await opened();
+  await edited(first, 'a');
+  const second = await opened();
+  await edited(first, 'b');
+  browser.refused = () => true;
+  await first.end('crashed');
+  await browser.pass(100_000);
+  expect(second.notes).toEqual(['a']);
+  browser.refused = () => false;
+  await browser.pass(31_000);
+  expect([second.notes, second.live.owns]).toEqual([['a', 'b'], true]);
+});
+
 test.each(['was there', 'starts'])('what a tab that %s does behind a gap in the log is logged', async (how) => {
   browser = new FakeBrowser();
   const first = await opened();
