@@ -221,6 +221,26 @@ test('the stems of a song add up to its mix, whatever its tracks do to each othe
 });
 
 describe('live', () => {
+  test('what an LFO in step with the music holds is the same in every play', () => {
+    const document = project({
+      kits: { kit1: { pad1: { padType: 'poly', osc1Type: 'saw', voiceSustain: 1, voiceRelease: 0.01 } } },
+      patterns: [{ tracks: { pad1: { cells: cells(16, { 0: step([45]), 4: step([45]), 8: step([45]) }) } } }],
+    });
+    const lfos = [lfo(1, 'gain', { type: 'hold', syncToClock: true, syncDiv: '1', depth: 0.5 })];
+    const { kit1 } = document.kits;
+    const player = new Player(RATE, 1, 2);
+    player.stage({ ...document, kits: { kit1: { ...kit1, pads: { pad1: { ...kit1.pads.pad1, lfos } } } } }, 1);
+    const levels = [1, 2].map((play) => {
+      rendered(player, 0.3 * play * RATE, 480);
+      player.command(2 * play, ['transportPlay', 0, false]);
+      const beats = [0, 1, 2].map(() => loudest(rendered(player, RATE / 2, 480)));
+      player.command(2 * play + 1, ['transportStop']);
+      return beats.map((level) => level.toFixed(2));
+    });
+    expect(levels[1]).toEqual(levels[0]);
+    expect(new Set(levels[0]).size).toBeGreaterThan(1);
+  });
+
   test('a suspended player answers at once, and plays from the first cell when it wakes', () => {
     const player = new Player(RATE, 1, 2);
     player.stage(song, 3);

@@ -209,7 +209,7 @@ export class Modulators {
     const synced = program.synced[i] === 1;
     const beats = CYCLE_BEATS[Math.floor(fields[at + FIELD.syncDiv] + 0.5)];
     const speed = synced ? pulse.beatsPerFrame / beats : fields[at + FIELD.speed] / pulse.rate;
-    if (synced && mode === LFO_TYPE_IDS.continuous && pulse.playing) {
+    if (synced && pulse.playing && (mode === LFO_TYPE_IDS.continuous || mode === LFO_TYPE_IDS.hold)) {
       places[i] = (pulse.beat + pulse.lead) / beats;
       anchors[i] = pulse.frame;
     } else if (speed !== speeds[i] && speeds[i] !== 0) {

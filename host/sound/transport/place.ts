@@ -10,6 +10,8 @@ export class Place {
   /** Beats at which this pass began and ends. */
   from: number;
   end: number;
+  /** Beats of the song that lie before the row, or of all patterns played since Play. */
+  before = 0;
   /** Beats played since the pattern or row was entered, up to this pass. */
   played = 0;
   /** The row's own length of a pass, as it was when the pass began; null for the pattern's. */

@@ -185,6 +185,20 @@ describe('edits while playing', () => {
       patterns: [{ bpm, patternBeats, tracks: { pad1: { cells: cells(16, { 0: step([60]), 8: step([68]) }) } } }],
     });
 
+  test('what is in step with the song stays where it is when the rows before change', () => {
+    const song = (repeats: number) => project({ patterns: [{ patternBeats: 1 }], song: [{ repeats }, { repeats: 8 }] });
+    const listener = new Listener(song(1));
+    const { transport } = listener;
+    transport.play(true);
+    listener.run(6 * CELL);
+    transport.stage(song(3), 2);
+    apply(transport, 3, ['masterClock', 90, 0, 1]);
+    listener.run(7 * CELL);
+    const told = listener.heard.filter(({ kind, args }) => kind === EVENT.position && args[3] === 1);
+    expect(told.map(({ args }) => args[5])).toEqual([0, ...told.slice(1).map(() => 1)]);
+    expect(told.length).toBeGreaterThan(2);
+  });
+
   test('a tempo is heard at once and loses no time before it', () => {
     const listener = new Listener(at(120));
     listener.transport.play(false);

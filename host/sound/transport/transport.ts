@@ -285,13 +285,11 @@ export class Transport {
     const place = this.place;
     this.turn = null;
     if (!place || this.course.starting) return;
-    const { project, course, clock } = this;
-    const beat = Math.max(place.from, clock.beatAt(frame));
-    const before = project && place.row ? rowStart(project, place.rowPlace).beats : course.behind;
-    const lead = before + place.played - place.from;
+    const beat = Math.max(place.from, this.clock.beatAt(frame));
+    const lead = place.before + place.played - place.from;
     const kit = idToWire(place.pattern.kitId);
-    const lanes = project?.lanes[place.pattern.id] ?? null;
-    this.sink.post(frame, EVENT.position, kit, beat, clock.bpm, 1, course.span.leap ? 1 : 0, lead, lanes);
+    const lanes = this.project?.lanes[place.pattern.id] ?? null;
+    this.sink.post(frame, EVENT.position, kit, beat, this.clock.bpm, 1, this.course.span.leap ? 1 : 0, lead, lanes);
   }
 
   /** Arpeggiators that no pattern plays keep the tempo of the music, or while it rests that of the pattern on screen. */
@@ -664,6 +662,8 @@ export class Transport {
 
     const transpose = passes > 0 && before ? before.transpose : (row?.transpose ?? 0);
     const place = new Place(pattern, row, placeOfRow(this.project, entry as RowId), transpose, passes, this.exact);
+    if (passes > 0 && before) place.before = before.before + before.played + before.end - before.from;
+    else place.before = row && this.project ? rowStart(this.project, place.rowPlace).beats : course.behind;
     course.place = place;
     if (passes === 0) course.queued = null;
     this.nextClick = 0;
