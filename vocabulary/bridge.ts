@@ -213,6 +213,8 @@ export interface FileTalk {
   /** Whose word it is: the same for a tab's engine and its page. */
   readonly name: number;
   readonly starting: boolean;
+  /** Of the projects that the tab writes; its page leaves that out. */
+  readonly version?: number;
 }
 
 /** One file of a stem export: a track, or a place in whichever kit a row plays. */

@@ -298,7 +298,7 @@ export class LiveFile {
     if (!this.owns) {
       if (this.outdated || !(await this.owner.reach())) {
         this.keepStraySoon();
-        return failed(this.outdated ? UNSAVED.outdated : UNSAVED.elsewhere);
+        return failed(this.outdated || this.owner.isOutdated ? UNSAVED.outdated : UNSAVED.elsewhere);
       }
       await this.takeOver();
     }

@@ -3,6 +3,7 @@
  * may sleep and keep the lock, so a tab that does not get it asks on a line whether its owner lives, and takes it when
  * nobody answers. An owner that is only busy is spoken for by its page (`host/page/file_line.ts`).
  */
+import { PROJECT_SCHEMA_VERSION } from '../../../vocabulary';
 import { FILE_LINE, type FileTalk } from '../../../vocabulary/bridge';
 
 const LOCK = 'pelmatra.live';
@@ -40,6 +41,10 @@ export class Owner {
   hasLeft = false;
   /** In what we say, so that our own page's word is not taken for another tab's. */
   readonly name = Math.random();
+  /** Of the projects that this app writes. */
+  version: number = PROJECT_SCHEMA_VERSION;
+  /** Whether the owner runs a newer app, whose projects this one cannot go on with. */
+  isOutdated = false;
   private readonly line = openLine();
   private starting = true;
   private answered = false;
@@ -126,11 +131,11 @@ export class Owner {
   }
 
   say(word: FileTalk['word']): void {
-    const { name, starting } = this;
-    this.line?.postMessage({ word, name, starting } satisfies FileTalk);
+    const { name, starting, version } = this;
+    this.line?.postMessage({ word, name, starting, version } satisfies FileTalk);
   }
 
-  private hear({ word, name, starting }: FileTalk): void {
+  private hear({ word, name, starting, version }: FileTalk): void {
     if (name === this.name) return;
     if (word === 'whose') {
       if (this.isOwner) this.say(this.spare && starting ? 'yours' : 'mine');
@@ -141,6 +146,7 @@ export class Owner {
       return;
     }
     this.answered = true;
+    if (version) this.isOutdated = version > this.version;
     if (word === 'yours' && this.starting && !this.isOwner) void this.steal();
   }
 }

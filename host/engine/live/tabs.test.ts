@@ -5,6 +5,7 @@
  */
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { FakeBrowser, Tab } from '../../../tests/fake_tabs';
+import { UNSAVED } from '../../../vocabulary';
 import { fileOrders, ownerLeft } from '../../page/file_line';
 import { ProjectStore } from '../store/store';
 import { LiveFile } from './live_file';
@@ -26,6 +27,8 @@ class OpenTab {
   readonly live: LiveFile;
   /** As the last save that was said to be done held them. */
   kept: readonly string[] = [];
+  /** Why the last save was not done. */
+  unkept = '';
   news: string[] = [];
   /** What stood here each time that something else took its place. */
   readonly replaced: string[][] = [];
@@ -75,6 +78,7 @@ class OpenTab {
   /** From its start this tab runs a newer version of the app, whose documents no other reads. */
   update(): this {
     const { store } = this;
+    this.live.owner.version = 9999;
     const { saveProject, readDocument } = store;
     store.saveProject = () => saveProject.call(store).replace(/"version":\d+/, '"version":9999');
     store.readDocument = (text) => readDocument.call(store, text.replace('"version":9999', '"version":1'));
@@ -97,8 +101,9 @@ class OpenTab {
   save(): void {
     this.ask(async () => {
       const { notes } = this;
-      const { ok } = await this.live.save();
-      if (ok) this.kept = notes;
+      const answer = await this.live.save();
+      if (answer.ok) this.kept = notes;
+      this.unkept = answer.ok ? '' : answer.detail;
     });
   }
 
@@ -374,6 +379,23 @@ test.each(['is there', 'sleeps'])(
     expect(await copies(again)).toEqual([['a', 'b', 'c']]);
   },
 );
+
+test.each([
+  ['the same app', UNSAVED.elsewhere],
+  ['a newer one', UNSAVED.outdated],
+])('beside a tab with %s a save says what will help', async (app, why) => {
+  browser = new FakeBrowser();
+  const old = await opened();
+  await edited(old, 'a');
+  await old.end('closed');
+  const owner = new OpenTab();
+  if (app === 'a newer one') owner.update();
+  await browser.pass(3000);
+  const second = await opened();
+  await edited(owner, 'b');
+  await edited(second, 'stray');
+  expect([owner.kept, second.unkept]).toEqual([['a', 'b'], why]);
+});
 
 test.each([0, 4])('a project opened %i ms after the very first one has come is kept', async (ms) => {
   browser = new FakeBrowser();
