@@ -229,6 +229,8 @@ export class SidebarFields {
   _bootSidebarPending = true;
   _patternSidebarTab: 'pattern' | 'kit' = 'pattern';
   _sidebarRenderPending = false;
+  /** The rebuild has found a finger on the panel. */
+  _sidebarWaits = false;
   _padSidebarTabByTrack = new Map<TrackId, 'track' | 'voice'>();
   _sidebarScrollKey: string | null = null;
   _sidebarContextKey: string | null = null;

@@ -185,6 +185,12 @@ export class AppSidebar {
     else if (this.sidebarMode === 'step') this._renderSidebarStep(sidebar);
     else if (this.sidebarMode === 'pattern') this._renderSidebarPattern(sidebar);
     else if (this.sidebarMode === 'project') this._renderSidebarProject(sidebar);
+    if (this._isBehindEdits()) this._renderSidebarOnceKnown();
+  }
+
+  /** With what the player's last edits have made of the project. */
+  _renderSidebarOnceKnown(this: PelmatraApp): void {
+    this._afterStoreReconcile(() => this._scheduleUnaskedSidebarRender());
   }
 
   /** One rebuild on the next frame, however many ask, of whichever view is up by then. */
@@ -195,8 +201,12 @@ export class AppSidebar {
       this._sidebarRenderPending = false;
       const sidebar = byId('sidebar');
       if (!sidebar) return;
+      const waited = this._sidebarWaits;
+      this._sidebarWaits = this._sidebarInHand(sidebar);
       // The finger may go on to the name.
-      if (this._sidebarInHand(sidebar)) this._scheduleUnaskedSidebarRender();
+      if (this._sidebarWaits) this._scheduleUnaskedSidebarRender();
+      // Drawn now, the control would fall back for a moment from where the finger has left it.
+      else if (waited && this._isBehindEdits()) this._renderSidebarOnceKnown();
       else this._drawSidebar(sidebar);
     });
   }

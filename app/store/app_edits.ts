@@ -75,6 +75,8 @@ export class AppEdits {
       this._overlayDrop(ticket, true);
       return;
     }
+    // What a controller turns has moved its knob already, and what the view tidies up has no control.
+    if (!ticket && !by) this._unshownEditAt = this._refreshesBegun;
     const engine: StoreEngine = this.engine;
     const gesture = this._gestureNow()?.id;
     engine.applyEdit?.(JSON.stringify({ op, ...fields, gesture, ...(by && { [by]: true }) }), (gen) => {

@@ -97,6 +97,11 @@ export class AppReconcile {
     this._onStoreChanged();
   }
 
+  /** Whether the player has changed something that no reader of the store sees yet. */
+  _isBehindEdits(this: PelmatraApp): boolean {
+    return this._unshownEditAt >= this._refreshLanded;
+  }
+
   /** Draws now, and again when the edit just sent has landed. A panel that is typed into stands still. */
   _renderAfterEdit(this: PelmatraApp, draw: () => void): void {
     if (this._typing === 'on') return;

@@ -64,6 +64,8 @@ export interface StoreFields {
   /** What waits for a refresh that began after it was asked for. */
   _reconcileOnce: { readonly run: () => void; readonly asked: number }[];
 
+  /** How many refreshes had begun when the newest edit without a ticket left: a later one knows what became of it. */
+  _unshownEditAt: number;
   _pendingCheckpoint: boolean;
   /** What each control is doing, or has done last. */
   _gestures: WeakMap<object, Gesture>;
@@ -112,6 +114,7 @@ export function storeFields(): StoreFields {
     _refreshesBegun: 0,
     _refreshLanded: 0,
     _reconcileOnce: [],
+    _unshownEditAt: -1,
     _pendingCheckpoint: false,
     _gestures: new WeakMap(),
     _gesturesBegun: 0,

@@ -452,6 +452,43 @@ describe('a curve under one thumb', () => {
   });
 });
 
+test('the panel shows where a slider was left, whatever was taken back under the finger, however late the engine is', async () => {
+  const { page, fingers, late } = await openGrid('landscape', 16);
+  await page.evaluate(() => app._openSidebarView('pattern'));
+  const tempo = page.locator('.sb-range-wrap', { hasText: 'BPM' });
+  await middleOf(tempo);
+  const { x, y, width } = (await tempo.locator('input').boundingBox())!;
+  const press = (share: number) => fingers.down(1, x + width * share, y + 10);
+  const left = async () => {
+    await drawn(page);
+    const known = await page.evaluate(() => String(app._snapCurSlot.bpm));
+    return [await tempo.locator('.sb-range-value').textContent(), known];
+  };
+  await press(0.2);
+  await fingers.up(1);
+  const [first] = await left();
+  for (const lag of [0, 100]) {
+    await late(lag);
+    await press(0.9);
+    await fingers.tap(page.locator('#undo-btn'), 2);
+    await expect.poll(() => page.evaluate(() => app._snap('history')!.undoDepth)).toBe(0);
+    await page.waitForTimeout(100);
+    await fingers.up(1);
+    await page.waitForTimeout(500);
+    const [shown, known] = await left();
+    expect(shown).toBe(known);
+    expect(known).not.toBe(first);
+  }
+  // Drawn anew before the engine has answered.
+  await late(800);
+  await press(0.4);
+  await fingers.up(1);
+  await fingers.tap(page.locator('#sb-tab-Pattern'));
+  await page.waitForTimeout(2000);
+  const [shown, known] = await left();
+  expect(shown).toBe(known);
+});
+
 test('a name is typed while the chain goes on, and the panel then shows what plays', async () => {
   const { page, fingers } = await openGrid('landscape', 16);
   const names = () => page.evaluate(() => app._snapMeta().slots.map(({ name }) => name));
