@@ -48,7 +48,7 @@ export class AppProjectView {
     const num = numberSelect(meter, range(TIME_SIG.numMin, TIME_SIG.numMax), this.timeSigNum);
     textEl('span', 'sb-time-sig-slash', '/', meter);
     const den = numberSelect(meter, TIME_SIG.denominators, this.timeSigDen);
-    den.dataset.dialogTitle = 'Time signature';
+    den.ariaLabel = 'Time signature';
     // The number beside the one that was picked may have moved since this was drawn.
     eventManager.on(num, 'change', () => this._setMeter(Number(num.value), this.timeSigDen));
     eventManager.on(den, 'change', () => this._setMeter(this.timeSigNum, Number(den.value)));
