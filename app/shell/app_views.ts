@@ -51,8 +51,12 @@ export class AppViews {
     else this._viewTrail = [...this._viewTrail, left];
 
     if (next !== 'sequencer') this._closeSidebar();
+    const hadKeys = byId(SCREENS[left])?.contains(document.activeElement);
     this._applyViewVisibility();
     appears(byId(SCREENS[next]));
+    // What scrolls hears its keys at once, and the way back leads to the button that led here.
+    if (next !== 'sequencer') byId(SCREENS[next])?.focus({ preventScroll: true });
+    else if (hadKeys) byId('app-menu-btn')?.focus({ preventScroll: true });
     if (next === 'song') this._renderSongView();
     else if (next === 'settings') {
       // Here devices are looked for: the list asks for leave to see them, and their arrival draws the screen again.

@@ -62,22 +62,32 @@ function retype(field: HTMLInputElement, text: string): void {
   field.dispatchEvent(new Event('input', { bubbles: true }));
 }
 
-/** Whatever keys a phone shows, a comma is a point, and what belongs to no number does not appear. */
-globalThis.document?.addEventListener(
-  'input',
-  (event) => {
-    const field = event.target as HTMLInputElement;
-    if (!field.matches(NUMBERS)) return;
-    const text = field.value.replaceAll(',', '.').replace(/[^\d.e+-]/gi, '');
-    if (text === field.value) return;
-    event.stopImmediatePropagation();
-    const behind = field.value.length - (field.selectionEnd ?? field.value.length);
-    retype(field, text);
-    const caret = Math.max(0, text.length - behind);
-    field.setSelectionRange(caret, caret);
-  },
-  true,
-);
+/** Whatever keys a phone shows, a comma is a point, a wide digit a digit, and what belongs to no number does not appear. */
+function tidied(text: string): string {
+  return text
+    .normalize('NFKC')
+    .replace(/[,、。]/g, '.')
+    .replace(/[^\d.e+-]/gi, '');
+}
+
+/** A text that an input method is still composing is left alone, and told of to nobody. */
+function onTyped(event: Event): void {
+  const field = event.target as HTMLInputElement;
+  if (!field.matches(NUMBERS)) return;
+  const isOver = event.type === 'compositionend';
+  const isComposing = !isOver && (event as InputEvent).isComposing;
+  const text = tidied(field.value);
+  if (!isComposing && !isOver && text === field.value) return;
+  event.stopImmediatePropagation();
+  if (isComposing) return;
+  const behind = field.value.length - (field.selectionEnd ?? field.value.length);
+  if (text === field.value) field.dispatchEvent(new Event('input', { bubbles: true }));
+  else retype(field, text);
+  const caret = Math.max(0, text.length - behind);
+  field.setSelectionRange(caret, caret);
+}
+
+for (const type of ['input', 'compositionend']) globalThis.document?.addEventListener(type, onTyped, true);
 
 globalThis.document?.addEventListener('keydown', (event) => {
   const way = { ArrowUp: 1, ArrowDown: -1 }[event.key];

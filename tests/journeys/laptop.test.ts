@@ -197,6 +197,43 @@ test('the keys of an input method are its own, and the Enter of a phone is meant
   expect(errors).toEqual([]);
 });
 
+test('what an input method makes of a number is that number', async () => {
+  const { page, press, errors } = await open();
+  const cdp = await page.context().newCDPSession(page);
+  await page.evaluate(() => app._setActiveView('song'));
+  await page.click('text="+ Add first entry"');
+  for (const [typed, beats] of [
+    ['３。５', 3.5],
+    ['2,5', 2.5],
+  ] as const) {
+    await page.click('.song-input[data-field="beats"]');
+    await press('Control+A');
+    for (let end = 1; end <= typed.length; end++) {
+      await cdp.send('Input.imeSetComposition', { text: typed.slice(0, end), selectionStart: end, selectionEnd: end });
+    }
+    await cdp.send('Input.insertText', { text: typed });
+    await press('Enter');
+    await expect.poll(() => page.evaluate(() => app.songArrangement[0].beats)).toBe(beats);
+  }
+  expect(errors).toEqual([]);
+});
+
+test('Help and Settings scroll by keys as soon as they are open', async () => {
+  const { page, press } = await open();
+  for (const [name, id] of [
+    ['Help', 'help-view'],
+    ['Settings', 'midi-setup'],
+  ]) {
+    await page.click('#app-menu-btn');
+    await page.waitForTimeout(320);
+    await page.click(`.app-menu-item:has-text("${name}")`);
+    await press('PageDown');
+    await expect.poll(() => page.evaluate((view) => document.getElementById(view)?.scrollTop, id)).toBeGreaterThan(100);
+    await press('Escape');
+    expect(await page.evaluate(() => document.activeElement?.id)).toBe('app-menu-btn');
+  }
+});
+
 test('a long Enter opens a dialog, and does not answer it', async () => {
   const { page } = await open();
   const before = await stored(page);
