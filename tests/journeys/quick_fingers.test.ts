@@ -349,6 +349,22 @@ test.each([0, 300])(
   },
 );
 
+test('the panel of a step shows a new note also when another one has gone meanwhile', async () => {
+  const { page, late, tap } = await openGrid('landscape', 16);
+  const notes = () => page.evaluate(() => app._curSlot.tracks[0].pattern.steps[3].notes.length);
+  const press = (button: string) => page.locator(button).first().dispatchEvent('click');
+  await tap(3);
+  await press('.note-add-btn');
+  await expect.poll(notes).toBe(2);
+  await late(300);
+  await press('.note-add-btn');
+  // A late engine is just telling of the note.
+  await page.waitForTimeout(450);
+  await press('.step-note-del');
+  await page.waitForTimeout(1500);
+  expect([await notes(), await page.locator('.step-note-del').count()]).toEqual([2, 2]);
+});
+
 test('the next tap in a list counts as soon as a row has been moved', async () => {
   const { page, fingers, late } = await openGrid('phone', 16);
   await page.evaluate(() => app._openTrackList());
