@@ -39,8 +39,12 @@ export class AppProjects {
   /** Whether to go on: after a save only when it wrote a file. */
   async _askUnsaved(this: PelmatraApp): Promise<boolean> {
     const wish = await this._showUnsavedDialog();
-    if (wish === 'save') return Boolean(await this._fileExport());
-    return wish === 'discard';
+    if (wish !== 'save') return wish === 'discard';
+    const joins = this._projectExport !== null;
+    const saved = await this._fileExport();
+    // The save under way may have been of another project, or of this one as it was before.
+    if (saved && joins && (await this.engine.unsavedChanges())) return this._askUnsaved();
+    return Boolean(saved);
   }
 
   _showUnsavedDialog(this: PelmatraApp): Promise<'save' | 'discard' | 'cancel'> {

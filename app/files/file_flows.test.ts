@@ -119,6 +119,23 @@ test.each([
 });
 
 test.each([
+  ['while an earlier save is written', true, 2],
+  ['with none under way', false, 1],
+])('Save before New, %s, lets go of nothing that no file holds', async (_, isUnderWay, questions) => {
+  answers.unsavedChanges = JSON.stringify({ changed: true });
+  const neighbours = { _saveState: async () => null, _snapMeta: () => ({ name: 'Song' }), _sendAllInHand: () => {} };
+  for (const [name, value] of Object.entries(neighbours)) Object.defineProperty(view, name, { value });
+  const wishes = ['save', 'cancel'] as const;
+  const asked = vi.fn(async () => wishes[asked.mock.calls.length - 1]);
+  Object.defineProperty(view, '_showUnsavedDialog', { value: asked });
+  const begun = vi.fn();
+  const saved = isUnderWay && view._fileExport();
+  await view._confirmIfUnsaved(begun);
+  expect([asked.mock.calls.length, begun.mock.calls.length]).toEqual([questions, isUnderWay ? 0 : 1]);
+  await saved;
+});
+
+test.each([
   [{ ok: false, gone: true }, []],
   [{ ok: false, error: 'corrupt', message: 'Damaged.' }, ['Could not open the file: Damaged.']],
   [{ ok: false, error: 'unreadable' }, ['Could not read that version: The data seems to be corrupt.']],
