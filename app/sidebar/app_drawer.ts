@@ -111,7 +111,8 @@ export class AppDrawer {
   _openSidebar(this: PelmatraApp): void {
     const panel = byId('sidebar');
     const comes = this.portraitMode && !isOpen();
-    if (comes) appears(panel);
+    // The handle goes to where nobody has seen it, and what lies behind takes any tap for a way out.
+    if (comes) for (const part of [panel, byId('sidebar-handle'), byId('sidebar-overlay')]) appears(part);
     setOpen(true);
     // The keys go along, from what it covers.
     if (comes && panel && document.activeElement?.closest(COVERED)) tabStops(panel)[0]?.focus({ preventScroll: true });

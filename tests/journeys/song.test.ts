@@ -36,7 +36,8 @@ async function fillSong(page: Page, count: number): Promise<string[]> {
     }
     await app._refreshed();
   }, count);
-  await expect.poll(() => drawn(page).then((ids) => ids.length)).toBe(count);
+  // The last of them is drawn too: no table comes in the place of this one any more.
+  await expect.poll(() => row(page, count - 1).locator('.song-cell-bpm input').inputValue()).toBe('80');
   return arranged(page);
 }
 

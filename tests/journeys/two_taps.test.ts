@@ -294,6 +294,8 @@ test('a second tap, by the same thumb or the other, means nothing to what the fi
     expect(tried).toBeGreaterThan(40);
     return faults.map((fault) => `${size}: ${fault}`);
   });
-  expect((await Promise.all(walked)).flat().join('\n')).toBe('');
+  const faults = (await Promise.all(walked)).flat();
+  // The report cuts what was expected, and not the message.
+  expect(faults, faults.join('\n')).toEqual([]);
   // Minutes on a quiet machine, and many more on a busy one.
 }, 1_800_000);
