@@ -119,6 +119,8 @@ export class AppDrawer {
   }
 
   _closeSidebar(): void {
+    // The handle is back where the panel was.
+    if (isOpen()) appears(byId('sidebar-handle'));
     setOpen(false);
   }
 

@@ -37,7 +37,13 @@ async function fillSong(page: Page, count: number): Promise<string[]> {
     await app._refreshed();
   }, count);
   // The last of them is drawn too: no table comes in the place of this one any more.
-  await expect.poll(() => row(page, count - 1).locator('.song-cell-bpm input').inputValue()).toBe('80');
+  await expect
+    .poll(() =>
+      row(page, count - 1)
+        .locator('.song-cell-bpm input')
+        .inputValue(),
+    )
+    .toBe('80');
   return arranged(page);
 }
 
