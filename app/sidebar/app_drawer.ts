@@ -100,6 +100,8 @@ function capture(el: HTMLElement, { pointerId }: PointerEvent): void {
 
 const isOpen = () => document.body.classList.contains('sidebar-open');
 function setOpen(open: boolean): void {
+  // The handle goes to where nobody has seen it.
+  if (open !== isOpen()) appears(byId('sidebar-handle'));
   document.body.classList.toggle('sidebar-open', open);
   byId('sidebar-handle')?.setAttribute('aria-label', open ? 'Close panel' : 'Open panel');
 }
@@ -111,16 +113,14 @@ export class AppDrawer {
   _openSidebar(this: PelmatraApp): void {
     const panel = byId('sidebar');
     const comes = this.portraitMode && !isOpen();
-    // The handle goes to where nobody has seen it, and what lies behind takes any tap for a way out.
-    if (comes) for (const part of [panel, byId('sidebar-handle'), byId('sidebar-overlay')]) appears(part);
+    // What lies behind takes any tap for a way out.
+    if (comes) for (const part of [panel, byId('sidebar-overlay')]) appears(part);
     setOpen(true);
     // The keys go along, from what it covers.
     if (comes && panel && document.activeElement?.closest(COVERED)) tabStops(panel)[0]?.focus({ preventScroll: true });
   }
 
   _closeSidebar(): void {
-    // The handle is back where the panel was.
-    if (isOpen()) appears(byId('sidebar-handle'));
     setOpen(false);
   }
 

@@ -270,7 +270,7 @@ export class AppModel {
   _afterLensChange(this: PelmatraApp): void {
     this._scheduleStepsAreaRender();
     this._refreshKeyboardSelection();
-    if (this.sidebarMode === 'step') this._renderCurrentSidebar();
+    this._drawStepView();
   }
 
   /** The store flips the flag; `button` then shows what it became. */

@@ -30,6 +30,18 @@ function play(player: Player, seconds: number): MidiOut[] {
   return events;
 }
 
+/** Speaks to instruments that get their notes so many ms later, and has just been asked to play after a count-in. */
+function counting(document: Project, delay = 0): Player {
+  const player = new Player(RATE, 1, 2);
+  player.transport.midiOut = { ...MIDI_OUT_SETTINGS, delay };
+  player.goOutside();
+  player.stage(document, 1);
+  player.command(1, ['setUiSelection', '', -1, true]);
+  player.command(2, ['setMetronomeConfig', false, true, 0, false]);
+  player.command(3, ['transportPlay', 0, false]);
+  return player;
+}
+
 /** An instrument with a knob under an LFO, and a lane that rises on a controller without a knob. */
 function instrument(): Project {
   const points = [
@@ -84,13 +96,7 @@ test('the first note on another kit finds what the last kit has moved at rest, a
       { kitId: 'kit2', tracks: { pad2: { ...note, lanes: [lane('cc:74')] } } },
     ],
   });
-  const player = new Player(RATE, 1, 2);
-  player.goOutside();
-  player.stage(made, 1);
-  player.command(1, ['setUiSelection', '', -1, true]);
-  player.command(2, ['setMetronomeConfig', false, true, 0, false]);
-  player.command(3, ['transportPlay', 0, false]);
-  const events = play(player, 2.7);
+  const events = play(counting(made), 2.7);
   // Patches leave for their instruments sooner than they say.
   const due = ({ kind, frame }: MidiOut) => (kind === 'patch' ? frame - RATE / 50 : frame);
   const story = events
@@ -122,14 +128,7 @@ test.each([0, -60, -900])(
         { kitId: 'kit2', patternBeats: 1, tracks: tracks('pad2', 1) },
       ],
     });
-    const player = new Player(RATE, 1, 2);
-    player.transport.midiOut = { ...MIDI_OUT_SETTINGS, delay };
-    player.goOutside();
-    player.stage(made, 1);
-    player.command(1, ['setUiSelection', '', -1, true]);
-    player.command(2, ['setMetronomeConfig', false, true, 0, false]);
-    player.command(3, ['transportPlay', 0, false]);
-    const events = play(player, 4.5);
+    const events = play(counting(made, delay), 4.5);
     const bends = new Map<string, number>();
     const begun: string[] = [];
     for (const one of events.sort((a, b) => a.frame - b.frame)) {

@@ -486,11 +486,11 @@ export class LiveFile {
     const { store, stray, owner, reign } = this;
     if (!store.installed) return;
     if (!this.needsCopy(known)) return this.dropStray();
+    store.takeIn();
     const kept = { name: stray?.name ?? `tab ${owner.name} ${reign}`, project: store.settled };
-    const copy = { text: store.saveProject(), at: Date.now() };
     // Any tab may have discarded all copies since.
     if (stray?.project === kept.project && (await this.copies.read(kept.name))) return;
-    await this.copies.keep(copy, 'tab', kept.name);
+    await this.copies.keep({ text: documentText(kept.project, store.counters), at: Date.now() }, 'tab', kept.name);
     // Since then the file may have come here, and the copy be all that is left of this.
     if (reign === this.reign) this.stray = kept;
   }

@@ -146,6 +146,14 @@ async function edited(tab: OpenTab, note: string): Promise<void> {
   await browser.pass(500);
 }
 
+/** One keeps the project with this note, the other is opened beside it. */
+async function twoTabs(note = 'a'): Promise<[OpenTab, OpenTab]> {
+  browser = new FakeBrowser();
+  const first = await opened();
+  await edited(first, note);
+  return [first, await opened()];
+}
+
 async function copies(tab: OpenTab): Promise<string[][]> {
   let all: string[][] = [];
   tab.ask(async () => {
@@ -159,10 +167,7 @@ async function copies(tab: OpenTab): Promise<string[][]> {
 }
 
 test('a second tab that was told it keeps nothing never replaces what the first went on with', async () => {
-  browser = new FakeBrowser();
-  const first = await opened();
-  await edited(first, 'a');
-  const second = await opened();
+  const [first, second] = await twoTabs();
   await edited(second, 'stray');
   expect(second.kept).toEqual([]);
   await edited(first, 'b');
@@ -178,10 +183,7 @@ test('a second tab that was told it keeps nothing never replaces what the first 
 });
 
 test.each(['outlives the other', 'is closed'])('a tab that %s has its copy, though all were discarded', async (end) => {
-  browser = new FakeBrowser();
-  const first = await opened();
-  await edited(first, 'a');
-  const second = await opened();
+  const [first, second] = await twoTabs();
   await edited(second, 'stray');
   first.ask(() => first.live.copies.discard());
   await browser.pass(100);
@@ -192,10 +194,7 @@ test.each(['outlives the other', 'is closed'])('a tab that %s has its copy, thou
 });
 
 test.each(['is open', 'sleeps'])('what stands only in a tab that %s outlives a discard of all copies', async (how) => {
-  browser = new FakeBrowser();
-  const first = await opened();
-  await edited(first, 'a');
-  const second = await opened();
+  const [first, second] = await twoTabs();
   await edited(second, 'stray');
   if (how === 'sleeps') await second.end('asleep');
   first.ask(() => first.live.discardCopies());
@@ -207,10 +206,7 @@ test.each(['is open', 'sleeps'])('what stands only in a tab that %s outlives a d
 });
 
 test.each(['null', '{"description":"opened"}'])('%s in a second tab, as a file holds it, is no copy', async (text) => {
-  browser = new FakeBrowser();
-  const first = await opened();
-  await edited(first, 'a');
-  const second = await opened();
+  const [first, second] = await twoTabs();
   const load = async () => {
     second.ask(() => second.store.loadProject(text));
     second.save();
@@ -225,10 +221,7 @@ test.each(['null', '{"description":"opened"}'])('%s in a second tab, as a file h
 });
 
 test.each(['New', 'Revert to this'])('what a tab has kept outlives %s in another as a copy', async (way) => {
-  browser = new FakeBrowser();
-  const first = await opened();
-  await edited(first, 'evening');
-  const second = await opened();
+  const [first, second] = await twoTabs('evening');
   second.ask(async () => {
     if (way === 'New') return void second.store.loadProject('null');
     await second.live.copies.keep({ text: '{"description":"old"}', at: 1 }, 'restless', 'old');
@@ -245,10 +238,7 @@ test.each(['New', 'Revert to this'])('what a tab has kept outlives %s in another
 });
 
 test('a tab that outlives the other goes on from what that one left', async () => {
-  browser = new FakeBrowser();
-  const first = await opened();
-  await edited(first, 'a');
-  const second = await opened();
+  const [first, second] = await twoTabs();
   await edited(first, 'b');
   await first.end('closed');
   await browser.pass(300);
@@ -258,10 +248,7 @@ test('a tab that outlives the other goes on from what that one left', async () =
 });
 
 test('a tab that goes on with what the other has written to a file asks about no changes, until there are some', async () => {
-  browser = new FakeBrowser();
-  const first = await opened();
-  await edited(first, 'a');
-  const second = await opened();
+  const [first, second] = await twoTabs();
   first.ask(() => {
     first.store.mark.stage(first.store.settled);
     first.store.projectSaveCommitted();
@@ -277,10 +264,7 @@ test('a tab that goes on with what the other has written to a file asks about no
 });
 
 test('changes of a second tab are kept after all where the first has not moved on', async () => {
-  browser = new FakeBrowser();
-  const first = await opened();
-  await edited(first, 'a');
-  const second = await opened();
+  const [first, second] = await twoTabs();
   await edited(second, 'b');
   first.look(2);
   await first.end('closed');
@@ -431,10 +415,7 @@ test('a full disk keeps no project from opening', async () => {
 });
 
 test('a tab that could not take the file on a full disk goes on from its newest state once there is room', async () => {
-  browser = new FakeBrowser();
-  const first = await opened();
-  await edited(first, 'a');
-  const second = await opened();
+  const [first, second] = await twoTabs();
   await edited(first, 'b');
   browser.refused = () => true;
   await first.end('crashed');
