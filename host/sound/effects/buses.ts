@@ -116,6 +116,10 @@ export class DelayBus {
     this.echo.tune();
   }
 
+  retime(): void {
+    this.echo.retime();
+  }
+
   /** Turns what was sent into what returns. Answers whether anything does. */
   render(left: Float32Array, right: Float32Array, fed: boolean, frames: number): boolean {
     if (this.rest.over(fed && audible(left, right, frames), this.echo.reach())) {

@@ -68,6 +68,8 @@ export class Echo {
     tape: false,
   };
   private readonly line: LongLine;
+  /** Frames kept beyond a reader's time: wavering tape runs late by 5 ms, and as long the oldest sound fades in. */
+  private readonly margin: number;
   /** Whole frames each side shall read at, those it does, those it did before, and what is left of the fade. */
   private readonly wanted = new Int32Array(2);
   private readonly lengths = new Int32Array(2);
@@ -92,6 +94,7 @@ export class Echo {
 
   constructor(private readonly rate: number) {
     this.line = new LongLine(rate, USUAL_SECONDS);
+    this.margin = Math.ceil(0.01 * rate) + 2 * STRETCH + 12;
   }
 
   /** Takes over what `knobs` says now. */
@@ -101,7 +104,7 @@ export class Echo {
     const frames = Math.max(4, Math.floor(knobs.seconds * rate + 0.5));
     const late = knobs.route === ROUTE.slap ? Math.floor(0.012 * knobs.width * rate) : 0;
     const right = knobs.route === ROUTE.double ? 2 * frames : frames + late;
-    this.line.reach(right + Math.ceil(0.006 * rate) + 2 * STRETCH + 12);
+    this.line.reach(right + this.margin);
     goal[0] = endless ? 1 : knobs.feedback;
     goal[1] = endless ? 1 : 0;
     goal[2] = knobs.width;
@@ -114,6 +117,13 @@ export class Echo {
     this.wanted[1] = right;
     if (this.fresh) this.settle();
     this.fresh = false;
+  }
+
+  /** The tempo is about to change. A time that grows with it must not bring back what has been repeated already. */
+  retime(): void {
+    const { sliding, oldLengths, fade } = this;
+    const fading = fade > 0 ? Math.max(oldLengths[0], oldLengths[1]) : 0;
+    this.line.forget(Math.ceil(Math.max(sliding[0], sliding[1], fading)) + this.margin);
   }
 
   /** Everything is where it was going. */

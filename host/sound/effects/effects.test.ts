@@ -247,6 +247,27 @@ test('a repeat that lies minutes away is waited for, whatever was played before'
 
 const QUARTER = SYNC_DIVISIONS.findIndex(({ beats }) => beats === 1);
 
+test.each(['kit', 'track'])('what the delay of a %s has repeated does not come back with a slower tempo', (place) => {
+  const rate = 8000;
+  const stored = { insertType: 'none', delayTimeSync: 1, delayTimeSyncDiv: QUARTER, delayFeedback: 0 };
+  const { chain, render } = kit(rate, stored, 'delay');
+  const fx = new PadFx(rate);
+  fx.setType(EFFECT_TYPE_IDS.delay);
+  const heard = (bpm: number, fed: number, tail: number) => {
+    chain.setTempo(bpm);
+    return ordeal(rate, 0, fed, tail, (left, right) => {
+      if (place === 'kit') return render(left, right);
+      fx.set(Float64Array.of(0, 1, 1, 0, 0, 0, 0, 0), 0, 0, true, { beatsPerFrame: bpm / 60 / rate });
+      fx.render(left, right, 0, 64);
+    }).highest;
+  };
+  // In the second round it has reached so far back before.
+  for (let round = 0; round < 2; round++) {
+    expect(heard(120, 0.1, 0.7)).toBeGreaterThan(0.1);
+    expect(heard(60, 0, 0.4)).toBeLessThan(1e-3);
+  }
+});
+
 test.each<[string, 'reverb' | 'delay', ParamMap, number, number]>([
   ['the repeat of a tape', 'delay', { delayType: 'tape', delayTimeSync: 1, delayTimeSyncDiv: QUARTER }, 999, 1002],
   ['a plate', 'reverb', { reverbType: 'plate', reverbPre: 0 }, 0, 5],

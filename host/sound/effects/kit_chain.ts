@@ -99,7 +99,9 @@ export class KitChain {
   setTempo(tempo: number): void {
     if (tempo === this.tempo || !(tempo > 0)) return;
     this.tempo = tempo;
-    if (!this.fresh) this.delay.set(this.now, tempo);
+    if (this.fresh) return;
+    this.delay.retime();
+    this.delay.set(this.now, tempo);
   }
 
   private tune(): void {

@@ -15,7 +15,7 @@ export class LongLine {
   private readonly lefts: Float32Array[] = [];
   private readonly rights: Float32Array[] = [];
   private page = 0;
-  /** Frames it has to reach back, and the most it ever had since it was emptied. */
+  /** Frames it has to reach back, and the most it has had to since it was emptied or last forgot. */
   private needed = 0;
   private farthest = 0;
   /** Frames written since it was emptied, as far as they are kept: what lies further back is silence. */
@@ -44,11 +44,16 @@ export class LongLine {
     this.needed = frames;
     if (this.filled === 0) this.farthest = frames;
     if (frames <= this.farthest) return;
-    if (this.filled > this.farthest) {
-      this.filled = this.farthest;
-      this.edge = Math.floor(EDGE_SECONDS * this.rate);
-    }
+    this.forget(this.farthest);
     this.farthest = frames;
+  }
+
+  /** What lies further back is silence from now on. */
+  forget(frames: number): void {
+    this.farthest = frames;
+    if (this.filled <= frames) return;
+    this.filled = frames;
+    this.edge = Math.floor(EDGE_SECONDS * this.rate);
   }
 
   /** Frames that may be written before `advance`. */

@@ -36,6 +36,11 @@ class PadDelay implements Effect {
     this.echo = new Echo(rate);
   }
 
+  retime(beat: number): void {
+    this.beat = beat;
+    this.echo.retime();
+  }
+
   tune(knobs: Float64Array): void {
     const { knobs: echo } = this.echo;
     const mode = Math.floor(4 * knobs[KNOB.p1] + 0.5);
@@ -171,8 +176,10 @@ export class PadFx {
     const effect = this.slot.playing();
     if (effect instanceof PadDelay) {
       const beat = synced ? 1 / (clock.beatsPerFrame * this.rate) : 0;
-      if (beat !== effect.beat) this.slot.retune();
-      effect.beat = beat;
+      if (beat !== effect.beat) {
+        effect.retime(beat);
+        this.slot.retune();
+      }
     } else if (effect instanceof PadReverb) {
       if (reverbType !== effect.tank) this.slot.retune();
       effect.tank = reverbType;
