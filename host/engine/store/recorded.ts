@@ -93,6 +93,9 @@ export function withStroke(
     snapToSteps: false,
     points: [],
   };
-  const next = { ...lane, points: lanePointsAsStored(change(lane.points, lane)) };
+  const points = lanePointsAsStored(change(lane.points, lane));
+  // No lane is made for nothing.
+  if (!known && !points.length) refuse();
+  const next = { ...lane, points };
   return withLanes(project, pattern, track, known ? withItem(lanes, lanes.indexOf(known), next) : [...lanes, next]);
 }

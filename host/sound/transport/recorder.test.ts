@@ -247,8 +247,16 @@ describe('recorded knobs', () => {
       },
     };
     const swept = places.map((t, n) => ({ ...point(t, n === 0 ? null : places[n - 1]), v: t }));
-    new Takes().drain([...swept, { kind: 'lift', stroke: 1 }], store);
+    const takes = new Takes();
+    takes.drain([...swept, { kind: 'lift', stroke: 1 }], store);
     expect(points.map(rounded)).toEqual(at.map((t, n) => [t, values[n]]));
+
+    // What was taken back while the hand was still on the knob does not return as it lets go.
+    points = [];
+    takes.drain(swept, store);
+    points = [];
+    takes.drain([{ kind: 'lift', stroke: 1 }], store);
+    expect(points).toEqual([]);
   });
 
   test('overdub joins the old points', () => {

@@ -68,22 +68,23 @@ export class Takes {
     if (one.kind === 'lift') {
       const rest = this.restOf(one.stroke);
       this.first.delete(one.stroke);
-      return rest !== null && this.layPoint(rest, store);
+      if (!rest) return false;
+      // The sweep may have been taken back, or its lane deleted, before the hand let go.
+      const stands = ({ t, v }: CurvePoint) => t === rest.since && v === rest.v;
+      return layInto(store, rest, (old) => (old.some(stands) ? layPoint(old, rest) : old));
     }
     return this.layPoint(one, store);
   }
 
   private layPoint(one: RecordedPoint, store: TakeStore): boolean {
-    const { stroke, pattern, track, target, since, t, gesture } = one;
+    const { stroke, since, t } = one;
+    const from = this.first.get(stroke)?.from;
     let own: boolean | undefined;
     // Into the lane as it is now first, and then perhaps as it was in older states.
-    const lay = (old: readonly CurvePoint[]) => {
+    const changed = layInto(store, one, (old) => {
       own ??= this.isFirst(one, old);
       return layPoint(old, one, own);
-    };
-    const controller = !one.controller ? null : since === null ? 'begins' : 'goesOn';
-    const changed = store.recordLanePoints(pattern, track, target, lay, controller, gesture) > 0;
-    const from = this.first.get(stroke)?.from;
+    });
     // Come round to its beginning, it goes on over a lane that has something to keep.
     if (from !== undefined && since !== null && sweeps(since, t, from)) this.first.delete(stroke);
     return changed;
@@ -91,8 +92,8 @@ export class Takes {
 
   /** Whether it belongs to the first sweep of a lane that held nothing. */
   private isFirst(one: RecordedPoint, old: readonly CurvePoint[]): boolean {
-    const { stroke, since, t } = one;
-    if (since === null && old.length === 0) this.first.set(stroke, { from: t, latest: one });
+    const { stroke, t } = one;
+    if (old.length === 0) this.first.set(stroke, { from: t, latest: one });
     const first = this.first.get(stroke);
     if (first) first.latest = one;
     return first !== undefined;
@@ -107,6 +108,15 @@ export class Takes {
     const left = t - latest.t + (latest.t >= from ? 1 : 0);
     return t > 0 && left > latest.near ? { ...latest, t, since: latest.t } : null;
   }
+}
+
+function layInto(
+  store: TakeStore,
+  { pattern, track, target, controller, since, gesture }: RecordedPoint,
+  change: (points: readonly CurvePoint[]) => readonly CurvePoint[],
+): boolean {
+  const stroke = !controller ? null : since === null ? 'begins' : 'goesOn';
+  return store.recordLanePoints(pattern, track, target, change, stroke, gesture) > 0;
 }
 
 /** Whether a stroke has swept the place `at` on its way from `since` to `t`. The lane may have come round in between. */
