@@ -169,6 +169,18 @@ describe('a song', () => {
     expect(listener.run(20 * CELL).map(([frame, pitch]) => [frame / CELL, pitch])).toEqual(expected);
   });
 
+  test('what is in step with patterns swings on where a master jumps', () => {
+    const listener = new Listener(project({ patterns: [{}] }));
+    listener.transport.play(false);
+    listener.run(4 * CELL);
+    listener.transport.master.position(2);
+    listener.run(17 * CELL);
+    const told = listener.heard.filter(({ kind, args }) => kind === EVENT.position && args[3] === 1);
+    const last = told[told.length - 1];
+    // Three beats of the pass were left when the master stood at the third: one beat into the next pass.
+    expect([last.frame / CELL, last.args[1] % 4, last.args[1] + last.args[5]]).toEqual([16, 1, 4]);
+  });
+
   test('leaving song mode plays on from the same place without what the row laid over it', () => {
     const listener = new Listener(song);
     listener.transport.play(true);

@@ -614,11 +614,13 @@ export class Transport {
   }
 
   /** What has just been entered goes on where the master is. */
-  private join({ pattern, row, rowPlace, from, end }: Place, goal: number, moment: number): void {
+  private join(place: Place, goal: number, moment: number): void {
     const { course } = this;
+    const { pattern, row, rowPlace, from, end } = place;
     const into = row ? goal - rowStart(this.project!, rowPlace).beats : goal % (end - from);
-    // The run itself counts on.
+    // The run itself counts on, and with it what is in step with its patterns.
     course.behind -= into;
+    if (!row) place.before -= into;
     this.skip(into, moment);
     this.recorder.enter(pattern.id, course.span.from, moment);
   }
