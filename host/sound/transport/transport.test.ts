@@ -211,6 +211,31 @@ describe('edits while playing', () => {
     expect(told.length).toBeGreaterThan(2);
   });
 
+  test('a kit on screen that does not play keeps the tempo of the music, whatever is edited', () => {
+    const kits = { kit1: { pad1: {} }, kit2: { pad2: {} } };
+    const chain = (bpm: number) =>
+      project({
+        kits,
+        patterns: [
+          { chainMode: 'chain', chainNext: 'pat2', patternBeats: 1 },
+          { kitId: 'kit2', bpm },
+        ],
+      });
+    const listener = new Listener(chain(80));
+    const { transport, heard } = listener;
+    const tempo = () => heard.findLast(({ kind, args }) => kind === EVENT.position && args[0] === 1)?.args[2];
+    transport.play(false);
+    transport.stage(chain(80), 2);
+    listener.run(5 * CELL);
+    const tempi = [tempo()];
+    for (const [at, bpm] of [80, 90].entries()) {
+      transport.stage(chain(bpm), 3 + at);
+      tempi.push(tempo());
+    }
+    transport.stop();
+    expect([...tempi, tempo()]).toEqual([80, 80, 90, 120]);
+  });
+
   test('a tempo is heard at once and loses no time before it', () => {
     const listener = new Listener(at(120));
     listener.transport.play(false);

@@ -203,7 +203,7 @@ export class Transport {
     this.hands.staged(project);
     this.sequencer.drop((track) => this.hands.kitOf(track) === null, this.now);
     if (this.place) this.restage(project, this.place, before);
-    this.idle();
+    this.pace(this.now);
   }
 
   private forget(): void {
@@ -251,7 +251,7 @@ export class Transport {
     if (bpm === this.clock.bpm) return false;
     this.stretch(this.now, bpm);
     this.clock.start(this.now, this.clock.beatAt(this.now), bpm);
-    this.pace();
+    this.pace(this.now);
     return true;
   }
 
@@ -292,26 +292,20 @@ export class Transport {
     this.sink.post(frame, EVENT.position, kit, beat, this.clock.bpm, 1, this.course.span.leap ? 1 : 0, lead, lanes);
   }
 
-  /** Arpeggiators that no pattern plays keep the tempo of the music, or while it rests that of the pattern on screen. */
-  private pace(): void {
-    if (this.viewed && this.project) {
-      this.sequencer.pace(this.project, this.viewed, this.place ? this.clock.bpm : this.viewed.bpm);
-    }
-  }
-
-  /** A kit that only keys play has a tempo too: that of the pattern on screen. */
-  private idle(): void {
-    const viewed = this.viewed;
-    if (!viewed || !this.project) return;
-    this.pace();
-    if (viewed.kitId === this.place?.pattern.kitId) {
+  /** What only keys play has a tempo too: that of the music, or while it rests that of the pattern on screen. */
+  private pace(frame: number): void {
+    const { viewed, project, place } = this;
+    if (!viewed || !project) return;
+    const bpm = place ? this.clock.bpm : viewed.bpm;
+    this.sequencer.pace(project, viewed, bpm);
+    if (viewed.kitId === place?.pattern.kitId) {
       this.idleKit = null;
       return;
     }
-    if (viewed.kitId === this.idleKit && viewed.bpm === this.idleTempo) return;
+    if (viewed.kitId === this.idleKit && bpm === this.idleTempo) return;
     this.idleKit = viewed.kitId;
-    this.idleTempo = viewed.bpm;
-    this.sink.post(this.now, EVENT.position, idToWire(viewed.kitId), 0, viewed.bpm);
+    this.idleTempo = bpm;
+    this.sink.post(frame, EVENT.position, idToWire(viewed.kitId), 0, bpm);
   }
 
   /** The kits to keep ready: the one that plays, the one on screen, and the one that comes next. */
@@ -436,7 +430,7 @@ export class Transport {
     this.turn = null;
     this.idleKit = null;
     this.moves++;
-    this.idle();
+    this.pace(this.now);
   }
 
   /** Cues a pattern for the next boundary, or drops the cue. A song and a stopped transport take none. */
@@ -677,7 +671,7 @@ export class Transport {
     this.takeKit(pattern.kitId, frame);
     this.load(frame);
     if (before) this.recorder.enter(pattern.id, place.from, moment);
-    this.pace();
+    this.pace(frame);
     this.tell(frame);
   }
 
