@@ -1,13 +1,13 @@
 // One track's arpeggiator: plays the notes that are open on the track one after the other. It runs on the pattern's grid
 // while the track plays there, else on a beat of its own that begins with the first key.
 
-import { ARP_RATE_RATIOS, type VoiceOverride } from '../../../vocabulary/index';
+import { ARP_RATE_RATIOS, type Pad, type PatternId, type TrackId, type VoiceOverride } from '../../../vocabulary/index';
 import { hash32 } from '../maths';
 import { type Clock, frameOf } from './clock';
 import { cellPlace, cellTime } from './grid';
-import type { Notes, NoteTrack } from './notes';
+import type { Notes } from './notes';
 import type { Score } from './score';
-import type { ArpSettings, ArpValueName, Lens } from './track';
+import { type ArpSettings, type ArpValueName, stepPlay, trackPlay } from './track';
 
 /** Every rate is a whole number of these parts of a cell, so that ticks and cells that belong together coincide. */
 const PARTS = 48;
@@ -24,19 +24,25 @@ interface OpenNote {
   readonly source: number;
   readonly pitch: number;
   readonly velocity: number;
+  /** Whose transpose and scale count; null for where the music is. */
+  readonly pattern: PatternId | null;
   /** Moment of its end; endless while a key is held. */
   end: number;
   played: boolean;
 }
 
-/** Reads a value as lanes and modulators leave it at a frame. */
-export type ArpReader = (name: ArpValueName, stored: number, frame: number) => number;
+/** What it asks for whenever it plays: all of that may change under held notes. */
+export interface ArpScene {
+  readonly seed: number;
+  /** A value as lanes and modulators leave it at a frame. */
+  arpValue(track: number, name: ArpValueName, stored: number, frame: number): number;
+  /** The note that is heard for one of the track's. */
+  heardNote(pad: Pad, pattern: PatternId | null, note: number): number;
+  /** Length of a cell while the track is on no grid. */
+  cellFrames(pad: Pad): number;
+}
 
 export class Arpeggiator {
-  lens: Lens;
-  /** Length of a cell while the track is on no grid. */
-  cellFrames: number;
-  read: ArpReader = (_, stored) => stored;
   private settings: ArpSettings;
   private override: VoiceOverride | null = null;
   private readonly open: OpenNote[] = [];
@@ -46,6 +52,8 @@ export class Arpeggiator {
   private part = 0;
   /** Moment from which it has run on the grid: the first tick may come late, but not before. */
   private joined = 0;
+  /** On the grid anew, it has to find its place there first. */
+  private astray = false;
   /** The frame at which its settings are read. */
   private at = 0;
   private ticks = 0;
@@ -59,27 +67,24 @@ export class Arpeggiator {
   private hitFrames = 0;
   private hitGate = 1;
   private hitPitch = 0;
+  private hitPattern: PatternId | null = null;
   private hitVelocity = 0;
 
   private clock: Clock | null = null;
   private score: Score | null = null;
 
   constructor(
-    private readonly track: NoteTrack,
+    private pad: Pad,
     private readonly notes: Notes,
-    settings: ArpSettings,
-    lens: Lens,
+    private readonly scene: ArpScene,
     private readonly rate: number,
-    private readonly seed: () => number,
   ) {
-    this.settings = settings;
-    this.lens = lens;
-    this.cellFrames = rate / 8;
+    this.settings = trackPlay(pad).arp;
     this.least = LEAST_SECONDS * rate;
   }
 
-  get idle(): boolean {
-    return this.open.length === 0 && this.hits === 0;
+  get track(): TrackId {
+    return this.pad.id;
   }
 
   /** Keys are among what it plays, also when they have been let go. */
@@ -88,18 +93,22 @@ export class Arpeggiator {
     return false;
   }
 
-  /** The track's own switches may have been turned under held notes; a step's override keeps its own. */
-  adopt(settings: ArpSettings): void {
-    if (this.override !== null) return;
-    // On the grid anew, it has to find its place there first.
-    if (settings.sync && !this.settings.sync) this.clock = null;
+  /** The track as it is now, with what a step's override brings over it. */
+  private take(pad: Pad, override: VoiceOverride | null): void {
+    const settings = stepPlay(pad, override).arp;
+    if (settings.sync && !this.settings.sync) this.astray = true;
+    this.pad = pad;
+    this.override = override;
     this.settings = settings;
-    if (!settings.enabled) this.clear(true);
   }
 
   /** On the pattern's grid with a clock and the track's score, on its own beat without. `leap`: the place has jumped. */
-  follow(clock: Clock | null, score: Score | null, frame: number, leap: boolean): void {
-    const joins = leap || this.clock === null;
+  follow(pad: Pad, clock: Clock | null, score: Score | null, frame: number, leap: boolean): void {
+    if (pad !== this.pad) {
+      this.take(pad, this.override);
+      if (!this.settings.enabled) this.clear(true);
+    }
+    const joins = leap || this.astray || this.clock === null;
     this.clock = clock;
     this.score = score;
     if (!clock || !this.settings.sync || this.next === Number.POSITIVE_INFINITY) return;
@@ -107,22 +116,22 @@ export class Arpeggiator {
     else this.next = Math.max(this.joined, this.partFrame(this.part));
   }
 
-  /** Both in frames. The first note of a run starts the order anew. */
+  /** Start and end in frames. The first note of a run starts the order anew. */
   add(
+    pad: Pad,
+    override: VoiceOverride | null,
     source: number,
     pitch: number,
     velocity: number,
+    pattern: PatternId | null,
     start: number,
     end: number,
-    settings: ArpSettings,
-    override: VoiceOverride | null,
   ): void {
-    this.settings = settings;
-    this.override = override;
+    this.take(pad, override);
     this.forget(start, true);
     if (this.open.length === ROOM) return;
     const first = this.open.length === 0;
-    this.open.push({ source, pitch, velocity, end, played: false });
+    this.open.push({ source, pitch, velocity, pattern, end, played: false });
     if (!first) return;
     this.step = 0;
     this.ticks = 0;
@@ -187,7 +196,8 @@ export class Arpeggiator {
 
   private value(name: ArpValueName): number {
     const stored = this.settings.values[name];
-    return this.settings.own?.has(name) ? stored : this.read(name, stored, this.at);
+    if (this.settings.own?.has(name)) return stored;
+    return this.scene.arpValue(trackPlay(this.pad).number, name, stored, this.at);
   }
 
   private whole(name: ArpValueName): number {
@@ -207,6 +217,7 @@ export class Arpeggiator {
   private join(frame: number): void {
     const { steps, swing, cellBeats } = this.score!;
     this.at = frameOf(frame);
+    this.astray = false;
     const parts = this.rateParts();
     const at = (cellPlace(this.clock!.beatAt(frame) / cellBeats, steps, swing) * PARTS) / parts;
     const tick = Math.floor(at + EXACT);
@@ -235,7 +246,7 @@ export class Arpeggiator {
         this.part = (nth + 1) * parts;
         this.next = this.partFrame(this.part);
         if (this.next < soonest) this.join(soonest);
-      } else this.next = Math.max(soonest, frame + (parts / PARTS) * this.cellFrames);
+      } else this.next = Math.max(soonest, frame + (parts / PARTS) * this.scene.cellFrames(this.pad));
     }
     if (this.sounds(nth)) this.begin(frame);
   }
@@ -256,11 +267,12 @@ export class Arpeggiator {
     const turn = this.step++;
     const place = turn % length;
     const from = Math.floor(this.value('Rotation') * length + 1e-9);
-    const draw = type === 4 ? hash32(this.seed(), this.track.number, turn, 4) : turn + from;
+    const draw = type === 4 ? hash32(this.scene.seed, trackPlay(this.pad).number, turn, 4) : turn + from;
     const chosen = this.order[draw % length];
     const octave = chosen >> 6;
     const note = this.sorted[chosen & 63];
-    note.played = true;
+    // Two fingers may be on one key.
+    for (const one of this.open) if (one.pitch === note.pitch) one.played = true;
 
     const decay = this.value('Decay');
     const share = length === 1 ? 0 : place / (length - 1);
@@ -270,6 +282,7 @@ export class Arpeggiator {
     this.hitAt = frame;
     this.hitGate = Math.max(0.02, this.value('Gate'));
     this.hitPitch = note.pitch + 12 * octave;
+    this.hitPattern = note.pattern;
     this.hitVelocity = note.velocity * this.value('Velocity') * ramp;
     this.hit();
   }
@@ -281,7 +294,8 @@ export class Arpeggiator {
     const end = start + this.hitFrames * this.hitGate;
     // A gate of 1 must reach the next hit, or a mono track would sound a gap of one frame.
     const until = this.hitGate === 1 ? frameOf(this.hitAt) : end;
-    this.notes.play(this.track, this.lens[this.hitPitch], this.hitVelocity, start, until, 0, this.override);
+    const pitch = this.scene.heardNote(this.pad, this.hitPattern, this.hitPitch);
+    this.notes.play(trackPlay(this.pad), pitch, this.hitVelocity, start, until, 0, this.override);
   }
 
   /** Fills `order` with the run through the notes and answers its length: a note's place, and its octave from bit 6 on. */

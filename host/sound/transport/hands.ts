@@ -16,7 +16,7 @@ import { LiveNotes } from './live';
 import { Notes } from './notes';
 import { overrideOf } from './score';
 import { patternOf } from './song';
-import { type Lens, PLAIN_LENS, pitchLens, stepPlay, type TrackPlay, trackPlay } from './track';
+import { lensOf, stepPlay, type TrackPlay } from './track';
 import type { Transport } from './transport';
 
 /** A trigger as it crosses the bridge, but for its deck: the track decides. */
@@ -75,7 +75,7 @@ export class Hands {
     this.phraseNotes = new Notes(outlet);
     this.live = new LiveNotes(
       outlet,
-      (pad, lens) => sequencer.arpFor(pad, lens),
+      (pad) => sequencer.arpFor(pad),
       (track, note) => recorder.noteOff(track, note, transport.now),
     );
   }
@@ -90,12 +90,6 @@ export class Hands {
   padOf(track: TrackId): Pad | null {
     const kit = this.kitOf(track);
     return kit && this.transport.project!.kits[kit].pads[track];
-  }
-
-  private lensFor(pad: Pad, pattern: PatternHead): Lens {
-    if (!trackPlay(pad).lensed) return PLAIN_LENS;
-    const transpose = pattern.transpose + this.transport.rowTranspose(pattern.id);
-    return pitchLens(transpose, pattern.scale, pattern.root);
   }
 
   private overrideAt(pattern: PatternHead, track: TrackId, step: number): VoiceOverride | null {
@@ -119,7 +113,8 @@ export class Hands {
         glide: press.glide,
         from: press.from,
         override: press.pattern !== '' && press.step >= 0 ? this.overrideAt(pattern, press.track, press.step) : null,
-        lens: this.lensFor(pad, pattern),
+        lens: lensOf(pad, pattern, this.transport.rowTranspose(pattern.id)),
+        pattern: pattern.id === (playingPattern ?? viewed)?.id ? null : pattern.id,
         aside: playingPattern !== null && playingPattern.kitId !== kit,
         known: press.known,
       },

@@ -1,7 +1,7 @@
 // Notes under fingers, and those that a latch keeps. They stand apart from what the sequencer plays: letting a key go never
 // ends a step's note.
 
-import type { KitId, Pad, Project, TrackId, VoiceOverride } from '../../../vocabulary/index';
+import type { KitId, Pad, PatternId, Project, TrackId, VoiceOverride } from '../../../vocabulary/index';
 import { NOTE_FLAG } from '../events';
 import type { Arpeggiator } from './arpeggiator';
 import type { Outlet } from './notes';
@@ -26,6 +26,8 @@ export interface Press {
   readonly from: number;
   readonly override: VoiceOverride | null;
   readonly lens: Lens;
+  /** The pattern that it is played for; null for the one that plays, or is on screen while none does. */
+  readonly pattern: PatternId | null;
   /** Begun on the viewed kit while the transport played another one: what ends the transport's notes leaves it alone. */
   readonly aside: boolean;
   /** Its device has played it already: the key is the device's own. */
@@ -51,7 +53,7 @@ export class LiveNotes {
 
   constructor(
     private readonly outlet: Outlet,
-    private readonly arpFor: (pad: Pad, lens: Lens) => Arpeggiator,
+    private readonly arpFor: (pad: Pad) => Arpeggiator,
     /** A note has ended that was held or latched: its recorded length is known. */
     private readonly onEnd: (track: TrackId, played: number) => void,
   ) {}
@@ -67,9 +69,9 @@ export class LiveNotes {
     const key = Math.min(HIGHEST, press.note);
     const pitch = press.lens[key];
     const handle = this.outlet.newHandle();
-    const arp = settings.enabled ? this.arpFor(press.pad, press.lens) : null;
+    const arp = settings.enabled ? this.arpFor(press.pad) : null;
     const until = press.until < 0 ? Number.POSITIVE_INFINITY : Math.max(press.until, frame + SHORTEST);
-    if (arp) arp.add(handle, key, press.velocity, frame, until, settings, press.override);
+    if (arp) arp.add(press.pad, press.override, handle, key, press.velocity, press.pattern, frame, until);
     else
       this.outlet.start(
         track,

@@ -4,9 +4,11 @@
 import {
   idToWire,
   type KitBranch,
+  type KitId,
   PARAM_IDS,
   type Pad,
   type PatternHead,
+  type PatternId,
   type Project,
   type SongRow,
   TRACK_ABSENT,
@@ -14,17 +16,18 @@ import {
 } from '../../../vocabulary/index';
 import { NOTE_FLAG } from '../events';
 import { hash32 } from '../maths';
-import { Arpeggiator } from './arpeggiator';
+import { Arpeggiator, type ArpScene } from './arpeggiator';
 import type { Course, Span } from './course';
 import { cellPlace } from './grid';
 import type { Notes, Sink } from './notes';
 import { type Hit, type Odds, type Score, scoreOf } from './score';
+import { patternOf } from './song';
 import {
   type ArpValueName,
   hearing,
   heldArpValue,
   type Lens,
-  PLAIN_LENS,
+  lensOf,
   stepPlay,
   type TrackPlay,
   trackPlay,
@@ -45,7 +48,7 @@ export interface Line {
   readonly loopsBefore: number;
 }
 
-export class Sequencer {
+export class Sequencer implements ArpScene {
   lines: readonly Line[] = [];
   /** Whether the pattern runs on past the end of the pass; notes that lie before their cell ask. */
   runsOn: () => boolean = () => true;
@@ -56,8 +59,10 @@ export class Sequencer {
   private readonly arps = new Map<number, Arpeggiator>();
   /** Arpeggiators of tracks that the playing pattern does not have. */
   private loose: Arpeggiator[] = [];
-  private paced: { readonly kit: KitBranch | undefined; readonly pattern: PatternHead; readonly bpm: number } | null =
-    null;
+  private project: Project | null = null;
+  /** The pattern on screen, and the tempo of what keys play. */
+  private viewed: PatternHead | null = null;
+  private bpm = 120;
 
   constructor(
     private readonly notes: Notes,
@@ -67,7 +72,8 @@ export class Sequencer {
   ) {}
 
   /** Takes the pattern as the document has it now. What sounds keeps its end, but for tracks that fell silent. */
-  load(project: Project, pattern: PatternHead, row: SongRow | null, lens: Lens): void {
+  load(project: Project, pattern: PatternHead, row: SongRow | null, transpose: number): void {
+    this.project = project;
     const kit: KitBranch | undefined = project.kits[pattern.kitId];
     const pads = (kit?.order ?? []).map((id) => kit.pads[id]);
     const isHeard = hearing(pads);
@@ -81,17 +87,11 @@ export class Sequencer {
         track,
         pad,
         score: scoreOf(project.cells[pattern.id]?.[pad.id] ?? TRACK_ABSENT.pattern.steps, timing),
-        lens: track.lensed ? lens : PLAIN_LENS,
+        lens: lensOf(pad, pattern, transpose),
         audible,
         loopsBefore: row ? 0 : (this.course.loops.get(`${pattern.id} ${pad.id}`) ?? 0),
       };
     });
-    for (const { track, lens } of this.lines) {
-      const arp = this.arps.get(track.number);
-      if (!arp) continue;
-      arp.lens = lens;
-      arp.adopt(track.arp);
-    }
     this.sortArps();
   }
 
@@ -138,19 +138,11 @@ export class Sequencer {
     for (const arp of this.arps.values()) arp.clear(all);
   }
 
-  /** The tempo, and the pattern whose cells count, for arpeggiators that are on no grid. */
+  /** The tempo, and the pattern on screen, whose cells count for arpeggiators that are on no grid. */
   pace(project: Project, pattern: PatternHead, bpm: number): void {
-    this.paced = { kit: project.kits[pattern.kitId], pattern, bpm };
-    for (const [number, arp] of this.arps) this.setPace(number, arp);
-  }
-
-  private setPace(number: number, arp: Arpeggiator): void {
-    if (!this.paced) return;
-    const { kit, pattern, bpm } = this.paced;
-    const track = kit?.order.find((id) => idToWire(id) === number);
-    const { beats, steps } = (track && pattern.tracks[track]) || TRACK_ABSENT;
-    arp.cellFrames = (this.course.clock.framesFor(bpm) * beats) / steps;
-    if (kit && track) arp.adopt(trackPlay(kit.pads[track]).arp);
+    this.project = project;
+    this.viewed = pattern;
+    this.bpm = bpm;
   }
 
   /** Another tempo moves what lies behind the moment `now`. */
@@ -159,11 +151,13 @@ export class Sequencer {
     for (const arp of this.arps.values()) arp.retime(now, move);
   }
 
-  /** Plays arpeggiators that are on no grid, up to the moment `limit`. */
+  /** Plays arpeggiators that are on no grid, up to the moment `limit`. Through a count-in none is. */
   playLoose(frame: number, limit: number): void {
-    for (let i = 0; i < this.loose.length; i++) {
-      this.loose[i].follow(null, null, frame, false);
-      this.loose[i].run(limit);
+    for (const arp of this.course.starting ? this.arps.values() : this.loose) {
+      const pad = this.padOf(arp.track);
+      if (pad) arp.follow(pad, null, null, frame, false);
+      else arp.clear(true);
+      arp.run(limit);
     }
   }
 
@@ -190,7 +184,7 @@ export class Sequencer {
     for (let i = 0; i < this.lines.length; i++) {
       const line = this.lines[i];
       const arp = this.arps.get(line.track.number);
-      arp?.follow(this.course.clock, line.score, frame, span.leap);
+      arp?.follow(line.pad, this.course.clock, line.score, frame, span.leap);
       if (line.audible && line.score.hits.length > 0) this.playLine(line, span);
       // Created by a hit just now, perhaps.
       const limit = this.course.clock.frameAt(span.to);
@@ -225,23 +219,24 @@ export class Sequencer {
   }
 
   private strike(line: Line, hit: Hit, time: number): void {
-    const { lens } = line;
     const { framesPerBeat } = this.course.clock;
     const start = this.course.clock.frameAt(time);
     const track = stepPlay(line.pad, hit.override);
     if (track.arp.enabled) {
       // The arpeggiator plays the whole note: it has no use for its retriggers.
       if (hit.nth > 0) return;
-      const arp = this.arpFor(line.pad, lens);
-      arp.follow(this.course.clock, line.score, start, false);
+      const arp = this.arpFor(line.pad);
+      arp.follow(line.pad, this.course.clock, line.score, start, false);
       arp.run(start - 0.25);
-      arp.add(0, hit.note, hit.velocity, start, start + hit.wholeBeats * framesPerBeat, track.arp, hit.override);
+      const end = start + hit.wholeBeats * framesPerBeat;
+      arp.add(line.pad, hit.override, 0, hit.note, hit.velocity, null, start, end);
       return;
     }
     let flags = 0;
     if (hit.glide && track.machine !== 'mono') flags |= NOTE_FLAG.glide;
     if (hit.legato && track.machine === 'mono') flags |= NOTE_FLAG.legato;
-    this.notes.play(track, lens[hit.note], hit.velocity, start, start + hit.beats * framesPerBeat, flags, hit.override);
+    const end = start + hit.beats * framesPerBeat;
+    this.notes.play(track, line.lens[hit.note], hit.velocity, start, end, flags, hit.override);
   }
 
   private turnsUp(hit: Hit, line: Line, loop: number): boolean {
@@ -275,23 +270,48 @@ export class Sequencer {
     return Math.min(steps - 1, Math.floor(cellPlace(within / cellBeats, steps, swing) + 1e-9));
   }
 
-  arpFor(pad: Pad, lens: Lens): Arpeggiator {
-    const track = trackPlay(pad);
-    let arp = this.arps.get(track.number);
+  arpFor(pad: Pad): Arpeggiator {
+    const { number } = trackPlay(pad);
+    let arp = this.arps.get(number);
     if (!arp) {
-      arp = new Arpeggiator(track, this.notes, track.arp, lens, this.rate, () => this.course.seed);
-      arp.read = (name, stored, frame) => this.arpValue(track.number, name, stored, frame);
-      this.arps.set(track.number, arp);
-      this.setPace(track.number, arp);
+      arp = new Arpeggiator(pad, this.notes, this, this.rate);
+      this.arps.set(number, arp);
       this.sortArps();
     }
     return arp;
   }
 
-  /** An arpeggiator's setting as knobs, lanes and modulators leave it; the core moves them all. */
-  private arpValue(track: number, name: ArpValueName, stored: number, frame: number): number {
+  // What arpeggiators ask for
+
+  get seed(): number {
+    return this.course.seed;
+  }
+
+  /** The core moves them all. */
+  arpValue(track: number, name: ArpValueName, stored: number, frame: number): number {
     const heard = this.sink.value?.(track, PARAM_IDS[`arp${name}`], frame) ?? Number.NaN;
     return Number.isNaN(heard) ? stored : heldArpValue(name, heard);
+  }
+
+  heardNote(pad: Pad, pattern: PatternId | null, note: number): number {
+    const { place } = this.course;
+    const head = patternOf(this.project, pattern) ?? place?.pattern ?? this.viewed;
+    if (!head) return note;
+    return lensOf(pad, head, head.id === place?.pattern.id ? place.transpose : 0)[note];
+  }
+
+  cellFrames({ id }: Pad): number {
+    const { beats, steps } = this.viewed?.tracks[id] ?? TRACK_ABSENT;
+    return (this.course.clock.framesFor(this.bpm) * beats) / steps;
+  }
+
+  private padOf(track: TrackId): Pad | null {
+    const kits = this.project?.kits ?? {};
+    for (const kit in kits) {
+      const { pads } = kits[kit as KitId];
+      if (Object.hasOwn(pads, track)) return pads[track];
+    }
+    return null;
   }
 }
 

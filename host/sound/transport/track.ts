@@ -9,6 +9,7 @@ import {
   type PadType,
   type ParamMap,
   type ParamValue,
+  type PatternHead,
   padParamValue,
   SCALE_MASKS,
   type ScaleKey,
@@ -143,9 +144,21 @@ export function stepPlay(pad: Pad, override: VoiceOverride | null): TrackPlay {
 /** Which note sounds for each stored one. Stored notes never change, whatever the pattern is transposed to. */
 export type Lens = Uint8Array;
 
-export const PLAIN_LENS: Lens = Uint8Array.from({ length: 128 }, (_, note) => note);
+const PLAIN_LENS: Lens = Uint8Array.from({ length: 128 }, (_, note) => note);
 
-export function pitchLens(transpose: number, scale: string, root: number): Lens {
+function pitchLens({ transpose, scale, root }: PatternHead, more: number): Lens {
   const mask = Object.hasOwn(SCALE_MASKS, scale) ? SCALE_MASKS[scale as ScaleKey] : null;
-  return PLAIN_LENS.map((note) => snapToScale(Math.min(127, Math.max(0, note + transpose)), root, mask));
+  return PLAIN_LENS.map((note) => snapToScale(Math.min(127, Math.max(0, note + transpose + more)), root, mask));
+}
+
+const lenses = new WeakMap<PatternHead, { readonly more: number; readonly lens: Lens }>();
+
+/** What a pattern makes of the notes of a track; `more` is what a song's row adds to its transpose. */
+export function lensOf(pad: Pad, pattern: PatternHead, more: number): Lens {
+  if (!trackPlay(pad).lensed) return PLAIN_LENS;
+  const before = lenses.get(pattern);
+  if (before?.more === more) return before.lens;
+  const lens = pitchLens(pattern, more);
+  lenses.set(pattern, { more, lens });
+  return lens;
 }

@@ -38,7 +38,6 @@ import {
   viewedPattern,
   withPattern,
 } from './song';
-import { type Lens, pitchLens } from './track';
 
 /** So long before its end a pass tells where the music will go on. */
 const TURN_SECONDS = 0.01;
@@ -103,7 +102,6 @@ export class Transport {
   turn: Turn | null = null;
   midiOut: MidiOutSettings = MIDI_OUT_SETTINGS;
 
-  private lens: Lens = pitchLens(0, 'chromatic', 0);
   private nextClick = 0;
   /** Rows last exactly what they say: one track alone loops over its own beats, whole sixteenths or not. */
   private exact = false;
@@ -270,9 +268,8 @@ export class Transport {
 
   protected load(frame: number): void {
     const { pattern, row, transpose } = this.place!;
-    this.lens = pitchLens(pattern.transpose + transpose, pattern.scale, pattern.root);
     const before = this.sequencer.lines;
-    this.sequencer.load(this.project!, pattern, row, this.lens);
+    this.sequencer.load(this.project!, pattern, row, transpose);
     this.hush(before, frame);
   }
 
