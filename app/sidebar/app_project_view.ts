@@ -88,10 +88,12 @@ export class AppProjectView {
       const description = field.value;
       if (description === sent) return false;
       sent = description;
-      this._pushUndo();
       // The tap that ends the typing may draw this view again, before the store has answered.
       const ticket = this._editPreview('meta', [[['description'], description]]);
-      this._emitTyped(() => this._emitEdit('setProjectDescription', { description }, ticket));
+      this._emitTyped(field, () => {
+        this._pushUndo();
+        this._emitEdit('setProjectDescription', { description }, ticket);
+      });
       this._refreshFromStore();
       return true;
     };

@@ -82,7 +82,7 @@ export class AppSidebar {
   _followTyping(this: PelmatraApp, field: HTMLInputElement | HTMLTextAreaElement, commit: () => boolean): void {
     let due = false;
     eventManager.on(field, 'focus', () => {
-      this._typedEntry = false;
+      this._gestures.delete(field);
     });
     eventManager.on(field, 'input', () => {
       if (due) return;
@@ -91,7 +91,7 @@ export class AppSidebar {
         due = false;
         // An emptied field waits for the new text.
         if (!field.value.trim()) return;
-        this._emitTyped(commit, 'on');
+        this._emitTyped(field, commit, 'on');
       }, TYPING_PACE);
     });
     eventManager.on(field, 'change', commit);
@@ -130,7 +130,7 @@ export class AppSidebar {
     const name = field.value.trim();
     if (name === field.defaultValue) return false;
     field.defaultValue = name;
-    this._emitTyped(() => this._titleApply?.(name));
+    this._emitTyped(field, () => this._titleApply?.(name));
     return true;
   }
 

@@ -20,7 +20,7 @@ import {
   type TrackId,
 } from '../../vocabulary';
 import { installMixin, type PelmatraApp } from '../shell/app';
-import { speaker } from '../ui';
+import { inNameOf, speaker } from '../ui';
 import { overlayItem, type Ticket } from './overlay';
 import type { StoreEngine } from './views';
 
@@ -89,11 +89,11 @@ export class AppEdits {
     this._emitEditNoCheckpoint(op, fields, ticket, 'aside');
   }
 
-  /** What a text field sends. More of one typing joins the undo entry that its beginning has made. */
-  _emitTyped(this: PelmatraApp, send: () => void, typing: 'on' | 'done' = 'done'): void {
+  /** What a text field sends, in its own name. All that is typed until it is left is one undo entry. */
+  _emitTyped(this: PelmatraApp, field: object, send: () => void, typing: 'on' | 'done' = 'done'): void {
     this._typing ??= typing;
     try {
-      send();
+      inNameOf(field, send);
     } finally {
       this._typing = null;
     }
@@ -158,8 +158,10 @@ export class AppEdits {
   /** Asks for one undo entry for the present gesture. Its first edit takes it, so a gesture without edits has none. */
   _checkpoint(this: PelmatraApp): void {
     const control = speaker();
-    if (control) this._gestures.set(control, { id: ++this._gesturesBegun, begun: false });
-    else this._pendingCheckpoint = true;
+    if (!control) this._pendingCheckpoint = true;
+    // A text that grows goes on with its gesture.
+    else if (!this._typing || !this._gestures.has(control))
+      this._gestures.set(control, { id: ++this._gesturesBegun, begun: false });
   }
 
   /** Of the control that speaks. */
@@ -177,8 +179,6 @@ export class AppEdits {
     if (gesture ? gesture.begun : !this._pendingCheckpoint) return;
     if (gesture) gesture.begun = true;
     else this._pendingCheckpoint = false;
-    if (this._typing && this._typedEntry) return;
-    this._typedEntry = this._typing !== null;
     const engine: StoreEngine | null = this.engine;
     engine?.checkpoint?.();
   }

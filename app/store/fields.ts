@@ -71,8 +71,6 @@ export interface StoreFields {
   _gestures: WeakMap<object, Gesture>;
   _gesturesBegun: number;
   _undoFlash: UndoFlash | null;
-  /** The newest undo entry was made by a typing, which may go on. */
-  _typedEntry: boolean;
   /** Set while a text field sends: whether its text may still grow. */
   _typing: 'on' | 'done' | null;
   /** By what they set. */
@@ -119,7 +117,6 @@ export function storeFields(): StoreFields {
     _gestures: new WeakMap(),
     _gesturesBegun: 0,
     _undoFlash: null,
-    _typedEntry: false,
     _typing: null,
     _pendingKitParams: new Map(),
     _pendingCcControls: null,
