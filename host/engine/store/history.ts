@@ -23,6 +23,13 @@ interface Entry {
 const OVER = 0;
 const TURNED = -1;
 
+/** Of neighbours that show the same music one is enough: a step between them would change nothing. */
+function dropEqual(entries: Entry[], from = 0): void {
+  for (let i = entries.length - 1; i > from; i--) {
+    if (sameMusic(entries[i - 1].tree, entries[i].tree)) entries.splice(i - 1, 1);
+  }
+}
+
 /** What is known of an edit beside the trees before and after it. */
 export interface Made {
   /** The view follows or tidies up, which is no gesture of the player's and must not cost a redo. */
@@ -31,13 +38,15 @@ export interface Made {
   readonly gesture?: number;
   /** Makes the edit in an older tree too. */
   readonly again?: (tree: Project) => Project;
+  /** It is made in every older tree, as if it had always been so, and no step takes it back. */
+  readonly always?: boolean;
   /** A recorded note, which comes while hands and controllers go on with what they do. */
   readonly played?: boolean;
 }
 
 export class History {
   private readonly undos: Entry[] = [];
-  private redos: Project[] = [];
+  private redos: Entry[] = [];
   private marked = false;
   /** The newest entry is of an earlier gesture: nothing may join it. */
   private closed = false;
@@ -55,21 +64,21 @@ export class History {
     this.marked = true;
   }
 
-  note(before: Project, after: Project, remembered: () => Project, made: Made = {}): void {
+  note(before: Project, after: Project, made: Made = {}): void {
     if (before === after) return;
     const { aside, gesture, again, played } = made;
     if (!aside && !sameMusic(before, after)) {
-      if (gesture !== undefined) this.join(gesture, remembered, again);
-      else if (played || this.marked || this.closed) this.enter(remembered(), undefined, played);
+      if (gesture !== undefined) this.join(gesture, before, again);
+      else if (played || this.marked || this.closed) this.enter(before, undefined, played);
       else this.redos = [];
     }
     this.dropEmpty(after);
   }
 
   /** A controller has turned something: all of that is one entry, until the next edit by hand. */
-  turn(before: Project, after: Project, remembered: () => Project, again?: Made['again']): void {
+  turn(before: Project, after: Project, again?: Made['again']): void {
     if (before === after) return;
-    this.join(TURNED, remembered, again);
+    this.join(TURNED, before, again);
     this.dropEmpty(after);
   }
 
@@ -81,20 +90,23 @@ export class History {
   /** The tree to go back to; `now` takes its place on the other list. */
   undo(now: Project): Project | undefined {
     const entry = this.undos.pop();
-    if (entry) this.redos.push(now);
+    if (entry) this.redos.push({ tree: now });
     return this.stepped(entry?.tree);
   }
 
   redo(now: Project): Project | undefined {
-    const tree = this.redos.pop();
-    if (tree) this.undos.push({ tree: now });
-    return this.stepped(tree);
+    const entry = this.redos.pop();
+    if (entry) this.undos.push({ tree: now });
+    return this.stepped(entry?.tree);
   }
 
-  /** Changes what every tree holds, as if it had always been so. */
-  rewrite(change: (tree: Project) => Project): void {
-    for (const entry of this.undos) entry.tree = change(entry.tree);
-    this.redos = this.redos.map(change);
+  /** Changes what every tree holds, as if it had always been so. `now` has it already. */
+  rewrite(now: Project, change: (tree: Project) => Project): void {
+    for (const list of [this.undos, this.redos]) {
+      for (const entry of list) entry.tree = change(entry.tree);
+      dropEqual(list);
+    }
+    this.dropEmpty(now);
   }
 
   clear(): void {
@@ -104,10 +116,10 @@ export class History {
   }
 
   /** Into the gesture's own entry, or a new one when it has none or no longer has it. */
-  private join(gesture: number, remembered: () => Project, again?: Made['again']): void {
+  private join(gesture: number, before: Project, again?: Made['again']): void {
     const own = this.undos.findIndex((entry) => entry.gesture === gesture);
     if (own >= 0 && again) this.goOn(own, again);
-    else this.enter(remembered(), gesture);
+    else this.enter(before, gesture);
   }
 
   /**
@@ -117,9 +129,7 @@ export class History {
   private goOn(own: number, again: (tree: Project) => Project): void {
     this.redos = [];
     for (const entry of this.undos.slice(own + 1)) entry.tree = again(entry.tree);
-    for (let i = this.undos.length - 1; i > own; i--) {
-      if (sameMusic(this.undos[i - 1].tree, this.undos[i].tree)) this.undos.splice(i - 1, 1);
-    }
+    dropEqual(this.undos, own);
   }
 
   /** A mark that waits is for the hand's own edit, and not for what is played or turned `beside` it. */
@@ -140,11 +150,9 @@ export class History {
 
   /** What was done and taken back by hand leaves no step that would change nothing. */
   private dropEmpty(now: Project): void {
-    for (const [list, next] of [
-      [this.undos, this.undos.at(-1)?.tree],
-      [this.redos, this.redos.at(-1)],
-    ] as const) {
-      if (!next || !sameMusic(next, now)) continue;
+    for (const list of [this.undos, this.redos]) {
+      const next = list.at(-1);
+      if (!next || !sameMusic(next.tree, now)) continue;
       list.pop();
       this.closed = true;
     }

@@ -58,13 +58,19 @@ function settled(next: Project, before: Project): Project {
 }
 
 export class PreviewSession {
-  private readonly pieces: { readonly piece: Piece; readonly found: Project }[] = [];
+  private readonly pieces: { readonly piece: Piece; found: Project }[] = [];
   private last: { readonly tree: Project; readonly back: Project } | null = null;
 
   /** Called before each change of the session; the first sight of a piece is what it goes back to. */
   remember(piece: Piece, found: Project): void {
     this.last = null;
     if (!this.pieces.some((known) => same(known.piece, piece))) this.pieces.push({ piece, found });
+  }
+
+  /** Lays what keys have played over what is put back, too. */
+  carry(played: (tree: Project) => Project): void {
+    this.last = null;
+    for (const piece of this.pieces) piece.found = played(piece.found);
   }
 
   putBack(tree: Project): Project {

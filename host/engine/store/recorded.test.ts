@@ -63,8 +63,8 @@ function taken(document: Project, keys: readonly Key[], latency: number): Projec
   let written = document;
   const store: TakeStore = {
     recordNote(pattern, track, cell, played) {
-      const { project: next, id } = withPlayedNote(written, { pattern, track, cell }, played, desk);
-      written = next;
+      const id = desk.ids.mint('note');
+      written = withPlayedNote(written, { pattern, track, cell }, { ...played, id }, desk);
       return id;
     },
     recordNoteLength(...change) {

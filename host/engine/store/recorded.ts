@@ -30,13 +30,13 @@ export interface PlayedNote {
 export function withPlayedNote(
   project: Project,
   { pattern, track, cell }: { readonly pattern: PatternId; readonly track: TrackId; readonly cell: number },
-  played: PlayedNote,
-  { ids, lastNotes }: Desk,
-): { readonly project: Project; readonly id: NoteId } {
+  played: PlayedNote & Pick<Note, 'id'>,
+  { lastNotes }: Desk,
+): Project {
   const { steps, timing } = partOf(project, pattern, track);
   if (cell >= timing.steps) refuse();
   const note = noteRecord({
-    id: ids.mint('note'),
+    id: played.id,
     velocity: heldTo(played.velocity, 0, 1),
     position: heldTo(played.position, EARLIEST_POSITION, timing.steps),
     length: heldTo(played.length, MIN_NOTE_LENGTH, timing.steps),
@@ -46,24 +46,23 @@ export function withPlayedNote(
   const entry = isEntry(there) ? there : { ...there, active: true };
   const step = widened({ ...entry, notes: [...entry.notes, note] }, note, timing.steps);
   lastNotes.set(track, note.noteNum);
-  return { project: withSteps(project, pattern, track, withCell(steps, cell, stepRecord(step))), id: note.id };
+  return withSteps(project, pattern, track, withCell(steps, cell, stepRecord(step)));
 }
 
-/** The note ended: it gets its length, wherever it stands by now. */
-export function withPlayedLength(
-  project: Project,
-  pattern: PatternId,
-  track: TrackId,
-  id: NoteId,
-  length: number,
-): Project {
-  const { steps, timing } = partOf(project, pattern, track);
-  const at = steps.findIndex((step) => step?.notes.some((note) => note.id === id));
-  const step = steps[at] ?? refuse();
-  const held = (note: Note) => noteRecord({ ...note, length: heldTo(length, MIN_NOTE_LENGTH, timing.steps) });
-  const notes = step.notes.map((note) => (note.id === id ? held(note) : note));
-  const next = widened({ ...step, notes }, notes.find((note) => note.id === id) as Note, timing.steps);
-  return withSteps(project, pattern, track, withItem(steps, at, stepRecord(next)));
+/** The note ended: it gets its length, wherever in the pattern it stands by now. With another kit its track is another. */
+export function withPlayedLength(project: Project, pattern: PatternId, id: NoteId, length: number): Project {
+  const cells = project.cells[pattern] ?? {};
+  for (const track of Object.keys(cells) as TrackId[]) {
+    const at = cells[track].findIndex((step) => step?.notes.some((note) => note.id === id));
+    const step = cells[track][at];
+    if (!step) continue;
+    const { steps, timing } = partOf(project, pattern, track);
+    const held = (note: Note) => noteRecord({ ...note, length: heldTo(length, MIN_NOTE_LENGTH, timing.steps) });
+    const notes = step.notes.map((note) => (note.id === id ? held(note) : note));
+    const next = widened({ ...step, notes }, notes.find((note) => note.id === id) as Note, timing.steps);
+    return withSteps(project, pattern, track, withItem(steps, at, stepRecord(next)));
+  }
+  return project;
 }
 
 /** The lane a stroke goes into: that of exactly this parameter, else one that drives it with all oscillators. */
@@ -73,29 +72,42 @@ export function strokeLane(lanes: readonly Lane[], target: string): Lane | undef
   return lanes.find((lane) => lane.target === target) ?? lanes.find(drives);
 }
 
-export function withStroke(
-  project: Project,
+/**
+ * Lays a point of a stroke into a state of the project: the present one first, then perhaps older ones. States that had the
+ * same lanes share the new ones, for a long sweep goes into all since it began; a lane that has to be made is one in all.
+ */
+export function strokeInto(
   pattern: PatternId,
   track: TrackId,
   target: string,
   change: (points: readonly CurvePoint[], lane: Lane) => readonly LoosePoint[],
   { ids }: Desk,
-): Project {
+): (project: Project) => Project {
   const form = targetForm(target);
   if (form !== 'param' && form !== 'control') refuse();
-  const { lanes, timing } = partOf(project, pattern, track);
-  const known = strokeLane(lanes, target);
-  const lane: Lane = known ?? {
-    id: ids.mint('lane'),
-    target,
-    stepCount: timing.steps,
-    lengthBeats: timing.beats,
-    snapToSteps: false,
-    points: [],
+  const laid = new Map<Project['lanes'], Project['lanes']>();
+  let made: Lane | null = null;
+  return (project) => {
+    const { lanes, timing } = partOf(project, pattern, track);
+    const shared = laid.get(project.lanes);
+    if (shared) return { ...project, lanes: shared };
+    const known = strokeLane(lanes, target);
+    const lane: Lane = known ??
+      made ?? {
+        id: ids.mint('lane'),
+        target,
+        stepCount: timing.steps,
+        lengthBeats: timing.beats,
+        snapToSteps: false,
+        points: [],
+      };
+    if (!known) made = lane;
+    const points = change(lane.points, lane);
+    if (points === lane.points) refuse();
+    const next = { ...lane, points: lanePointsAsStored(points) };
+    const list = known ? withItem(lanes, lanes.indexOf(known), next) : [...lanes, next];
+    const after = withLanes(project, pattern, track, list);
+    laid.set(project.lanes, after.lanes);
+    return after;
   };
-  const points = lanePointsAsStored(change(lane.points, lane));
-  // No lane is made for nothing.
-  if (!known && !points.length) refuse();
-  const next = { ...lane, points };
-  return withLanes(project, pattern, track, known ? withItem(lanes, lanes.indexOf(known), next) : [...lanes, next]);
 }

@@ -8,6 +8,7 @@ import { readDocument } from './load';
 import { kitPart, opened, patternPart, voicePart, withKitFrom, withPatternFrom } from './parts';
 import { ProjectStore, replayed } from './store';
 import { documentText } from './texts';
+import { withSteps } from './tree';
 import { RIG_DEFAULTS } from './views';
 
 type Fields = Record<string, unknown>;
@@ -664,6 +665,33 @@ describe('auditions', () => {
     expect(bench.project).toBe(found);
   });
 
+  it.each([false, true])('keys played over rolled steps are steps of their own, kept (%s) or not', (keep) => {
+    const bench = new Bench();
+    const { store, slot } = bench;
+    const [track] = bench.tracks;
+    const notes = () =>
+      bench.steps().flatMap((step) => step?.notes.map(({ noteNum, length }) => [noteNum, length]) ?? []);
+    const press = (noteNum: number) =>
+      store.recordNote(slot, track, 0, { noteNum, velocity: 1, position: 0, length: 1 });
+    const held = press(50)!;
+    store.preview({ kind: 'cells', pattern: slot, track }, (now) => withSteps(now, slot, track, []));
+    store.recordNoteLength(slot, held, 3);
+    press(60);
+    expect(notes()).toEqual([[60, 1]]);
+    store.endPreview(keep);
+    if (keep) store.undo();
+    expect([notes(), ...bench.depths]).toEqual([
+      [
+        [50, 3],
+        [60, 1],
+      ],
+      2,
+      Number(keep),
+    ]);
+    store.undo();
+    expect(notes()).toEqual([[50, 3]]);
+  });
+
   it('a kept one is one entry', () => {
     const bench = new Bench();
     const found = bench.project;
@@ -684,13 +712,31 @@ describe('what is recorded', () => {
     const [track] = bench.tracks;
     const ids = [60, 64, 67].map((noteNum) => bench.store.recordNote(bench.slot, track, 0, key(noteNum))!);
     bench.store.undo();
-    for (const id of ids) bench.store.recordNoteLength(bench.slot, track, id, 6);
+    for (const id of ids) bench.store.recordNoteLength(bench.slot, id, 6);
     expect(lengths(bench)).toEqual([6, 6]);
     bench.store.redo();
     expect(lengths(bench)).toEqual([6, 6, 6]);
     bench.store.undo();
     bench.store.undo();
     expect(lengths(bench)).toEqual([6]);
+  });
+
+  it('a key that is held while its note is drawn longer or gets another kit is as long as it was held', () => {
+    const bench = new Bench();
+    bench.edit('copyKit', { slot: bench.slot, sourceId: bench.kitId, name: 'Copy' });
+    const [other] = bench.project.kitIndex;
+    const held = bench.store.recordNote(bench.slot, bench.tracks[0], 0, key(60))!;
+    for (const edit of [
+      () => bench.cell('resizeStep', { step: 0, to: 0, span: 3 }),
+      () => bench.edit('setSlotKit', { slot: bench.slot, kitId: other.id }),
+    ]) {
+      bench.store.checkpoint();
+      expect(edit()).toBeGreaterThan(0);
+    }
+    bench.store.recordNoteLength(bench.slot, held, 5);
+    expect([lengths(bench), ...bench.depths]).toEqual([[5], 2, 0]);
+    bench.store.undo();
+    expect(lengths(bench)).toEqual([5]);
   });
 
   it.each([
@@ -711,8 +757,10 @@ describe('what is recorded', () => {
       sweep(at / 10);
     }
     expect([points(), ...bench.depths]).toEqual([4, 4, 0]);
+    const { lanes } = bench.project;
     for (let notes = 0; notes < 3; notes++) bench.store.undo();
-    expect(points()).toBe(4);
+    // One and the same: a long sweep would otherwise fill the memory, and every point take longer.
+    expect(bench.project.lanes).toBe(lanes);
     bench.store.undo();
     expect(points()).toBe(0);
   });

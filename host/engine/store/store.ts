@@ -13,7 +13,7 @@ import { type Loaded, type Refused, readDocument } from './load';
 import { type Piece, PreviewSession } from './preview_session';
 import { content, transposeRange } from './questions';
 import { Edit, isRecord, type Raw } from './reader';
-import { type PlayedNote, withPlayedLength, withPlayedNote, withStroke } from './recorded';
+import { type PlayedNote, strokeInto, withPlayedLength, withPlayedNote } from './recorded';
 import { SavedMark } from './saved_mark';
 import { documentText, listed } from './texts';
 import { homeOf, NO_PROJECT, Refusal } from './tree';
@@ -89,16 +89,17 @@ export class ProjectStore {
     this.listeners.push(listener);
   }
 
-  /**
-   * The one way in. Every change takes the next generation, and `own` views are stamped whether they moved or not. `made` is
-   * null for what the history knows already.
-   */
-  change(next: Project, own: readonly ViewName[], origin: Origin, turned = false, made?: Made | null): number {
+  /** The one way in. Every change takes the next generation, and `own` views are stamped whether they moved or not. */
+  change(next: Project, own: readonly ViewName[], origin: Origin, turned = false, made: Made = {}): number {
     const before = this.project;
     const savedBefore = this.settled;
-    if (turned) this.history.turn(before, next, () => savedBefore, made?.again);
-    else if (made !== null && NOTED.has(origin.kind)) this.history.note(before, next, () => savedBefore, made);
+    const { again, always, played } = made;
+    if (again && (always || played)) this.session?.carry(again);
     this.project = next;
+    // What is only auditioned makes no step.
+    if (again && always) this.history.rewrite(this.settled, again);
+    else if (turned) this.history.turn(savedBefore, this.settled, again);
+    else if (NOTED.has(origin.kind)) this.history.note(savedBefore, this.settled, made);
     return this.stampAndTell(before, savedBefore, own, origin);
   }
 
@@ -223,8 +224,7 @@ export class ProjectStore {
   private nameAs({ info: { name } }: Project): void {
     if (!name || this.project.info.name) return;
     const named = (tree: Project) => (tree.info.name ? tree : { ...tree, info: { ...tree.info, name } });
-    this.history.rewrite(named);
-    this.change(named(this.project), [], { kind: 'named' });
+    this.change(named(this.project), [], { kind: 'named' }, false, { again: named, always: true });
   }
 
   /** Picking a device is no edit of the music: it has no entry, and no undo takes it back. */
@@ -237,20 +237,25 @@ export class ProjectStore {
 
   /** One note of a take: an entry of its own. Null when the pattern or the track is gone. */
   recordNote(pattern: PatternId, track: TrackId, cell: number, played: PlayedNote): NoteId | null {
-    let id: NoteId | null = null;
+    let taken: NoteId | null = null;
     this.attempt(() => {
-      const taken = withPlayedNote(this.project, { pattern, track, cell }, played, this.desk);
-      id = taken.id;
-      return this.change(taken.project, [`steps:${pattern}`], { kind: 'record' }, false, { played: true });
+      const id = this.desk.ids.mint('note');
+      const lay = (tree: Project) => withPlayedNote(tree, { pattern, track, cell }, { ...played, id }, this.desk);
+      const next = lay(this.project);
+      taken = id;
+      const again = (tree: Project) => unlessRefused(tree, () => lay(tree));
+      return this.change(next, [`steps:${pattern}`], { kind: 'record' }, false, { played: true, again });
     });
-    return id;
+    return taken;
   }
 
   /** The end of a recorded note: wherever an undo or redo leads, a note that is there has been held so long. */
-  recordNoteLength(pattern: PatternId, track: TrackId, note: NoteId, length: number): number {
-    const held = (tree: Project) => withPlayedLength(tree, pattern, track, note, length);
-    this.history.rewrite((tree) => unlessRefused(tree, () => held(tree)));
-    return this.attempt(() => this.change(held(this.project), [`steps:${pattern}`], { kind: 'record' }, false, null));
+  recordNoteLength(pattern: PatternId, note: NoteId, length: number): number {
+    const again = (tree: Project) => withPlayedLength(tree, pattern, note, length);
+    const own = [`steps:${pattern}`] as const;
+    return this.attempt(() =>
+      this.change(again(this.project), own, { kind: 'record' }, false, { again, always: true }),
+    );
   }
 
   /**
@@ -265,8 +270,8 @@ export class ProjectStore {
     controller: 'begins' | 'goesOn' | null = null,
     gesture?: number,
   ): number {
-    const stroke = (tree: Project) => withStroke(tree, pattern, track, target, change, this.desk);
     return this.attempt(() => {
+      const stroke = strokeInto(pattern, track, target, change, this.desk);
       const next = stroke(this.project);
       if (controller === 'begins') this.history.letGo();
       const again = (tree: Project) => unlessRefused(tree, () => stroke(tree));
@@ -304,7 +309,7 @@ export class ProjectStore {
     this.session = null;
     if (keep) {
       this.history.mark();
-      this.history.note(savedBefore, before, () => savedBefore);
+      this.history.note(savedBefore, before);
     }
     if (!keep) this.project = savedBefore;
     this.stampAndTell(before, savedBefore, [], { kind: 'preview' });

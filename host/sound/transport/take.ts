@@ -24,7 +24,7 @@ export interface TakeStore {
       readonly length: number;
     },
   ): NoteId | null;
-  recordNoteLength(pattern: PatternId, track: TrackId, note: NoteId, length: number): number;
+  recordNoteLength(pattern: PatternId, note: NoteId, length: number): number;
   recordLanePoints(
     pattern: PatternId,
     track: TrackId,
@@ -43,7 +43,7 @@ interface FirstStroke {
 
 /** Remembers which stored note belongs to which key, until its length is known, and what strokes fill empty lanes. */
 export class Takes {
-  private readonly held = new Map<number, readonly [PatternId, TrackId, NoteId]>();
+  private readonly held = new Map<number, readonly [PatternId, NoteId]>();
   private readonly first = new Map<number, FirstStroke>();
 
   /** Whether the store has changed. */
@@ -57,7 +57,7 @@ export class Takes {
     if (one.kind === 'note') {
       const { pattern, track, cell, note: noteNum, velocity, position } = one;
       const id = store.recordNote(pattern, track, cell, { noteNum, velocity, position, length: 1 });
-      if (id) this.held.set(one.take, [pattern, track, id]);
+      if (id) this.held.set(one.take, [pattern, id]);
       return id !== null;
     }
     if (one.kind === 'length') {
