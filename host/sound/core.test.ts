@@ -373,6 +373,16 @@ test('a wavetable a frame too long is silent, one that just fits is not', () => 
   }
 });
 
+test('a cycle of a wavetable balances, wherever the recording was cut', () => {
+  const ramp = Float32Array.from({ length: 256 }, (_, n) => n / 256);
+  const made = makeWavetable(makeSound([ramp], 44100), 256)!;
+  made.copies.forEach((copy, n) => {
+    const cycle = copy.subarray(1, 1 + made.points[n]);
+    expect(loudest(cycle)).toBeGreaterThan(0.2);
+    expect(cycle.reduce((sum, x) => sum + x, 0) / cycle.length).toBeCloseTo(0, 5);
+  });
+});
+
 test('what no processor could play in time is thinned out, the newest note and every sane sound are not', () => {
   const stack = { ...SYNTH, voiceMode: 64, unisonCount: 8, osc2Type: 'saw', osc2FixedPitch: false };
   const bent = { osc1Feedback: 1, osc2Pd: 1, osc3Type: 'sine', osc3Mod: 'fm1', osc4Type: 'sine', osc4Mod: 'fm2' };

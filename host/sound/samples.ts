@@ -174,7 +174,7 @@ export function* makingWavetable(sound: Sound, frame: number): Generator<void, W
       const count = points[copy];
       const re = new Float64Array(count);
       const im = new Float64Array(count);
-      re[0] = real[0] / size;
+      // Its mean is left out: a recording is rarely cut where a cycle balances, and each note would begin with a thump.
       for (let n = 1; n <= partials[copy]; n++) {
         re[n] = real[n] / size;
         im[n] = imag[n] / size;
