@@ -24,8 +24,10 @@ export const RUN = {
   fold: 12, foldTo: 13,
   /** Loudness on the right, where `level` is that on the left. */
   right: 14, rightTo: 15,
+  /** What is taken away from a folded wave. */
+  offset: 16, offsetTo: 17,
 } as const;
-export const run = new Float64Array(16);
+export const run = new Float64Array(18);
 
 /** An oscillator's wave before its level. */
 export const wave = buffer();

@@ -14,22 +14,43 @@ const OFFSET_HZ = 12;
 export function fold(out: Float32Array, from: number, to: number, memory: Float64Array, i: number): void {
   const slope = (7 * (run[RUN.foldTo] - run[RUN.fold])) / (to - from);
   let drive = 1 + 7 * run[RUN.fold];
+  let offset = run[RUN.offset];
+  const drift = (run[RUN.offsetTo] - offset) / (to - from);
   // While Fold stood at 0 nobody wrote the memory.
   let before = run[RUN.fold] === 0 ? out[from] : memory[i];
   let place = before - 4 * Math.floor((before + 1) * 0.25);
   let areaBefore = place <= 1 ? 0.5 * place * place : 2 * place - 0.5 * place * place - 1;
   for (let n = from; n < to; n++) {
     drive += slope;
+    offset += drift;
     const x = out[n] * drive;
     place = x - 4 * Math.floor((x + 1) * 0.25);
     const area = place <= 1 ? 0.5 * place * place : 2 * place - 0.5 * place * place - 1;
     const step = x - before;
-    if (step > 1e-5 || step < -1e-5) out[n] = (area - areaBefore) / step;
-    else out[n] = place <= 1 ? place : 2 - place;
+    if (step > 1e-5 || step < -1e-5) out[n] = (area - areaBefore) / step - offset;
+    else out[n] = (place <= 1 ? place : 2 - place) - offset;
     before = x;
     areaBefore = area;
   }
   memory[i] = before;
+}
+
+/** What full scale makes of a value that stands still. */
+function folded(x: number): number {
+  const place = x - 4 * Math.floor((x + 1) * 0.25);
+  return place <= 1 ? place : 2 - place;
+}
+
+/**
+ * A square stands on two heights, and where it is uneven it balances only as long as neither is folded. Tells `fold` what
+ * offset to take away; `memory` holds at `i` the one it took away last.
+ */
+export function balance(memory: Float64Array, i: number): void {
+  const width = run[RUN.shapeTo];
+  const drive = 1 + 7 * run[RUN.foldTo];
+  const mean = width * folded(drive * (2 - 2 * width)) + (1 - width) * folded(-2 * width * drive);
+  run[RUN.offset] = memory[i];
+  run[RUN.offsetTo] = memory[i] = run[RUN.foldTo] > 0 ? mean : 0;
 }
 
 /**

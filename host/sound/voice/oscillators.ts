@@ -35,7 +35,7 @@ import {
   SYNC,
 } from './cross';
 import { addWave, CyclicState, chooseWave, markRestarts, renderBentWave, renderWave, singleWave } from './cyclic';
-import { centre, fold } from './fold';
+import { balance, centre, fold } from './fold';
 import { NoiseState, renderNoise } from './noise';
 import { OSCILLATORS, Pitch } from './pitch';
 import { renderSample, SamplerState } from './sampler';
@@ -76,6 +76,8 @@ export class Oscillators {
   private readonly folded: Float64Array;
   private readonly foldedRight: Float64Array;
   private readonly offsets: Float64Array;
+  /** Of folded squares. */
+  private readonly foldedOffsets: Float64Array;
   /** Of waves that others have multiplied. */
   private readonly scaledOffsets: Float64Array;
   private readonly scaledOffsetsRight: Float64Array;
@@ -123,6 +125,7 @@ export class Oscillators {
     this.folded = new Float64Array(2 * count);
     this.foldedRight = new Float64Array(2 * count);
     this.offsets = new Float64Array(2 * count);
+    this.foldedOffsets = new Float64Array(2 * count);
     this.scaledOffsets = new Float64Array(count);
     this.scaledOffsetsRight = new Float64Array(count);
     this.regions = [newRegion(), newRegion(), newRegion(), newRegion()];
@@ -168,6 +171,7 @@ export class Oscillators {
         this.folded[i] = 0;
         this.foldedRight[i] = 0;
         this.offsets[i] = 0;
+        this.foldedOffsets[i] = 0;
         this.scaledOffsets[i] = 0;
         this.scaledOffsetsRight[i] = 0;
       }
@@ -332,7 +336,7 @@ export class Oscillators {
   }
 
   private changeType(values: Float64Array, k: number): void {
-    const { cyclic, folded, foldedRight, offsets, count } = this;
+    const { cyclic, folded, foldedRight, offsets, foldedOffsets, count } = this;
     this.formerTypes[k] = this.types[k];
     this.formerSpeeds[k] = this.speeds[k];
     this.fades[k] = this.fadeFrames;
@@ -341,6 +345,7 @@ export class Oscillators {
       folded[count + i] = folded[i];
       foldedRight[count + i] = foldedRight[i];
       offsets[count + i] = offsets[i];
+      foldedOffsets[count + i] = foldedOffsets[i];
     }
     const silent = this.types[k] === OSC_TYPE_IDS.disabled;
     const at = k * OSC_STRIDE;
@@ -451,10 +456,15 @@ export class Oscillators {
     if (type === OSC_TYPE_IDS.noise) return stereo;
     run[RUN.fold] = this.folds[k];
     run[RUN.foldTo] = values[k * OSC_STRIDE + OSC.Fold];
-    if (run[RUN.fold] > 0 || run[RUN.foldTo] > 0) {
-      fold(wave, from, to, this.folded, j);
-      if (stereo) fold(waveRight, from, to, this.foldedRight, j);
-    }
+    if (run[RUN.fold] === 0 && run[RUN.foldTo] === 0) return stereo;
+    const { foldedOffsets } = this;
+    if (run[RUN.fold] === 0) foldedOffsets[j] = 0;
+    run[RUN.offset] = run[RUN.offsetTo] = 0;
+    const isSquare = type === OSC_TYPE_IDS.square;
+    if (isSquare && !bent) balance(foldedOffsets, j);
+    fold(wave, from, to, this.folded, j);
+    if (stereo) fold(waveRight, from, to, this.foldedRight, j);
+    if (isSquare && bent) centre(wave, from, to, foldedOffsets, j, this.rate);
     return stereo;
   }
 
