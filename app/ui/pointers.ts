@@ -70,6 +70,8 @@ interface Press extends Landing {
 }
 
 const KEYED = 'button, a, select-button, [role=option], input:is([type=range], [type=checkbox], [type=radio])';
+/** Those that press such a control or slide it. All others may be held while the hand is elsewhere. */
+const PRESSING = /^(Enter| |Arrow.+|Home|End|Page.+)$/;
 
 /** Oldest first. */
 let presses: readonly Press[] = [];
@@ -222,9 +224,9 @@ function onAnyButton(event: MouseEvent): void {
 function onDown(event: PointerEvent): void {
   const { pointerId: pointer, pointerType: kind, clientX: x, clientY: y, timeStamp: at, target } = event;
   if (event.button > 0 || !(event.isTrusted || isLone(pointer)) || !(target instanceof Element)) return;
-  // The first of its kind: the lifts of all others were lost.
+  // The first of its kind: the lifts of all others were lost, and the focus goes from what a key is on.
   if (event.isPrimary) {
-    endAll((press) => press.kind === kind);
+    endAll((press) => press.kind === kind || press.kind === 'key');
     panning = false;
   }
   if (kind === 'mouse') held = event;
@@ -397,7 +399,7 @@ function onKey(event: KeyboardEvent): void {
     return;
   }
   endAll(({ kind }) => kind === 'key');
-  if (type === 'keyup' || !(target instanceof Element) || !target.matches(KEYED)) return;
+  if (type === 'keyup' || !PRESSING.test(key) || !(target instanceof Element) || !target.matches(KEYED)) return;
   begin({ pointer: null, kind: 'key', x: Number.NaN, y: Number.NaN, at }, target, false);
 }
 

@@ -144,6 +144,31 @@ test('only the first button of a mouse plays, turns and drags', async () => {
   expect(errors).toEqual([]);
 });
 
+test.each(['Shift', 'ArrowLeft'])(
+  'with %s held the panel goes to the step that is clicked, and edits it',
+  async (key) => {
+    const { page, errors } = await open();
+    /** Whether the two steps play every time. */
+    const certain = () =>
+      page.evaluate(async () => {
+        await app._refreshed();
+        const [{ pattern: one }, { pattern: two }] = app._curSlot.tracks;
+        return [one.steps[7], two.steps[4]].map(({ chance }) => chance === 100);
+      });
+    const choose = async (track: number, step: number) => {
+      await page.click(`.seq-step[data-pad="${track}"][data-step="${step}"]`);
+      await page.click('#sidebar input[aria-label="Chance %"]');
+    };
+    await choose(0, 7);
+    expect(await certain()).toEqual([false, true]);
+    await page.keyboard.down(key);
+    await choose(1, 4);
+    expect(await certain()).toEqual([false, false]);
+    await page.keyboard.up(key);
+    expect(errors).toEqual([]);
+  },
+);
+
 test('a comma is a point in every number field, wherever it is typed', async () => {
   const { page, press, errors } = await open();
   const type = async (text: string) => {
