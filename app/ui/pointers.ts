@@ -353,10 +353,17 @@ function onMouse(event: MouseEvent): void {
   if (press && (press.idle || misses(press, event.target as Element))) drop(event);
 }
 
+const isDragging = ({ buttons }: MouseEvent): boolean => (buttons & 1) === 1;
+
 function onMove(event: PointerEvent): void {
   if (!held || event.pointerType !== 'mouse') return;
-  if (event.buttons === 0) loseMouse();
-  else held = event;
+  if (isDragging(event)) held = event;
+  else loseMouse();
+}
+
+/** A tap ends as a mouse that comes, presses and lifts: who drags with the real one would follow it there, and let go. */
+function onTapAsMouse(event: MouseEvent): void {
+  if (held && event.isTrusted && !isDragging(event)) event.stopPropagation();
 }
 
 /**
@@ -413,6 +420,7 @@ function watch(): void {
   for (const name of ['touchend', 'touchcancel'] as const) addEventListener(name, onTouchEnd, true);
   for (const name of ['touchstart', 'touchend'] as const) addEventListener(name, onTouchHandled);
   for (const name of ['mousedown', 'dblclick'] as const) addEventListener(name, onMouse, true);
+  for (const name of ['mousemove', 'mouseup'] as const) addEventListener(name, onTapAsMouse, true);
   addEventListener('click', onClick, true);
   addEventListener('scroll', onScroll, { capture: true, passive: true });
   addEventListener('keydown', onKey, true);

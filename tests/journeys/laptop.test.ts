@@ -4,13 +4,14 @@ import { expect, test } from 'vitest';
 import type { PelmatraApp } from '../../app/shell/app';
 import { aim } from '../aim';
 import { launch, openApp, SIZES } from '../app';
+import { middleOf, touch } from '../touch';
 
 declare const app: PelmatraApp;
 
 const READY = '#steps-area:not(.steps-area-pending) .seq-pad-row';
 
-async function open() {
-  const context = await (await launch()).newContext({ viewport: SIZES.laptop });
+async function open(hasTouch = false) {
+  const context = await (await launch()).newContext({ viewport: SIZES.laptop, hasTouch });
   const { page, errors } = await openApp({ context });
   await page.waitForSelector(READY);
   await page.waitForSelector('#sidebar .knob-wrap');
@@ -70,11 +71,11 @@ test('a click that moves a little turns nothing, a drag needs no hold, and the w
   expect(errors).toEqual([]);
 });
 
-test('a drag is over when the button came up elsewhere, or another window was opened', async () => {
+test('a drag is over when its button came up, elsewhere or beside another one, or another window was opened', async () => {
   const { page, mouse, errors } = await open();
   const cdp = await page.context().newCDPSession(page);
   /** Answers what shows when the button is lost, and after the mouse has moved on without it. */
-  const lose = async (selector: string, shown: () => Promise<unknown>, blur: boolean) => {
+  const lose = async (selector: string, shown: () => Promise<unknown>, blur: boolean, buttons: number) => {
     const grip = page.locator(selector).nth(1);
     await aim(grip);
     const { x, y } = (await grip.boundingBox())!;
@@ -84,7 +85,7 @@ test('a drag is over when the button came up elsewhere, or another window was op
     if (blur) await page.evaluate(() => dispatchEvent(new Event('blur')));
     const before = await shown();
     for (const way of [40, 10, -20]) {
-      await cdp.send('Input.dispatchMouseEvent', { type: 'mouseMoved', x: x + 5, y: y + way, buttons: 0 });
+      await cdp.send('Input.dispatchMouseEvent', { type: 'mouseMoved', x: x + 5, y: y + way, buttons });
     }
     await page.waitForTimeout(100);
     const after = await shown();
@@ -93,13 +94,18 @@ test('a drag is over when the button came up elsewhere, or another window was op
   };
   const values = () => page.locator('#sidebar .knob-value').allTextContents();
   const names = () => page.locator('.manage-label').allTextContents();
-  for (const blur of [false, true]) {
-    const [turned, left] = await lose('#sidebar .knob-canvas', values, blur);
+  const ways = [
+    [false, 0],
+    [false, 2],
+    [true, 0],
+  ] as const;
+  for (const [blur, buttons] of ways) {
+    const [turned, left] = await lose('#sidebar .knob-canvas', values, blur, buttons);
     expect(left).toEqual(turned);
   }
   await page.evaluate(() => app._openTrackList());
-  for (const blur of [false, true]) {
-    const [moved, left] = await lose('#list-reorder-dialog .manage-handle', names, blur);
+  for (const [blur, buttons] of ways) {
+    const [moved, left] = await lose('#list-reorder-dialog .manage-handle', names, blur, buttons);
     expect(left).toEqual(moved);
   }
   expect(errors).toEqual([]);
@@ -141,6 +147,26 @@ test('only the first button of a mouse plays, turns and drags', async () => {
   expect(await held()).toBe(1);
   await mouse.up();
   expect(await held()).toBe(0);
+  expect(errors).toEqual([]);
+});
+
+test('while the mouse holds a knob or a key, a finger taps elsewhere and neither moves nor ends', async () => {
+  const { page, mouse, errors } = await open(true);
+  const fingers = await touch(page);
+  const shown = () => page.evaluate(() => [app._padParams(0).gain, app._kbHeld.size]);
+  for (const selector of ['#sidebar .knob-canvas', '.kb-keys [data-semi="7"]']) {
+    const { x, y } = await middleOf(page.locator(selector).first());
+    await mouse.move(x, y);
+    await mouse.down();
+    await mouse.move(x, y + 12, { steps: 4 });
+    const before = await shown();
+    const lit = await page.locator('#kb-accent-btn').getAttribute('aria-pressed');
+    await fingers.tap(page.locator('#kb-accent-btn'));
+    await expect.poll(() => page.locator('#kb-accent-btn').getAttribute('aria-pressed')).not.toBe(lit);
+    expect(await shown()).toEqual(before);
+    await mouse.up();
+    expect((await shown())[1]).toBe(0);
+  }
   expect(errors).toEqual([]);
 });
 
