@@ -221,6 +221,11 @@ function onAnyButton(event: MouseEvent): void {
   if (event.button > 0) event.stopPropagation();
 }
 
+/** In a tab of its own, a place in the app would be the app once more. */
+function onOtherClick(event: MouseEvent): void {
+  if (event.target instanceof Element && event.target.closest('a[href^="#"]')) event.preventDefault();
+}
+
 function onDown(event: PointerEvent): void {
   const { pointerId: pointer, pointerType: kind, clientX: x, clientY: y, timeStamp: at, target } = event;
   if (event.button > 0 || !(event.isTrusted || isLone(pointer)) || !(target instanceof Element)) return;
@@ -422,6 +427,7 @@ function watch(): void {
   for (const name of ['mousedown', 'dblclick'] as const) addEventListener(name, onMouse, true);
   for (const name of ['mousemove', 'mouseup'] as const) addEventListener(name, onTapAsMouse, true);
   addEventListener('click', onClick, true);
+  addEventListener('auxclick', onOtherClick, true);
   addEventListener('scroll', onScroll, { capture: true, passive: true });
   addEventListener('keydown', onKey, true);
   addEventListener('keyup', onKey, true);
