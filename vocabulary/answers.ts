@@ -97,6 +97,8 @@ export interface ImportAnswer {
   readonly lost?: readonly LostSample[];
   /** The pattern it was to land in went meanwhile: nothing is wrong with the file. */
   readonly gone?: true;
+  /** A project kept back over unsaved changes, until `fileOpenHeld`. */
+  readonly held?: true;
   readonly error?: string;
   readonly message?: string;
 }
@@ -106,14 +108,16 @@ export interface Misuse {
   readonly misuse: string;
 }
 
-export interface OpenAnswer extends Omit<ImportAnswer, 'dropped'> {
+export interface OpenAnswer extends ImportAnswer {
   readonly kind?: FileKind;
-  /** A project kept back over unsaved changes, until `fileOpenHeld`. */
-  readonly held?: true;
   readonly pattern?: PatternId;
   readonly track?: TrackId | null;
-  /** True when a held project was let go. */
-  readonly dropped?: readonly string[] | true;
+}
+
+/** A held project was let go. */
+export interface LetGo {
+  readonly ok: true;
+  readonly dropped: true;
 }
 
 export interface MidiDevice {

@@ -11,6 +11,7 @@ import type {
   FileKind,
   FileStoreAnswer,
   ImportAnswer,
+  LetGo,
   LiveFile,
   MidiDevice,
   MidiRig,
@@ -192,7 +193,7 @@ export interface Calls extends Listening {
     ...source: [...Source, withKit: boolean]
   ): Json<ImportAnswer | Misuse>;
   fileOpen(fd: number, name: string): Json<OpenAnswer>;
-  fileOpenHeld(land: boolean): Json<OpenAnswer>;
+  fileOpenHeld(land: boolean): Json<OpenAnswer | LetGo>;
 
   offlineInit(sampleRate: number): void;
   offlineDestroy(): void;

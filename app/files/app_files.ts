@@ -97,6 +97,7 @@ export class AppFiles {
     const chosen = await FileBrowser.openSave({
       ...this._fsOptions(kind, title),
       defaultName: this._fsDefaultName(kind, name),
+      ownName: name + FILE_EXT[kind],
       notes: this.engine.fileExportSize(kind, target).then((size) => this._saveNotes(size)),
       commit: nameOnly,
     });
@@ -213,13 +214,15 @@ export class AppFiles {
     pattern: PatternId | null = null,
     withKit = false,
   ): Promise<ImportAnswer | null> {
-    const landed = await this._underLoadVeil(() => this.engine.fileImport(kind, pattern, source, withKit));
-    if (landed?.gone) {
+    const read = await this._underLoadVeil(() => this.engine.fileImport(kind, pattern, source, withKit));
+    const landed = read.held ? await this._settleHeldProject() : read;
+    if (!landed) return null;
+    if (landed.gone) {
       this._emitMissed('fileImport', 'pattern', pattern);
       return null;
     }
-    if (!landed?.ok) {
-      const title = landed?.error === 'unreadable' ? 'Could not read that version' : 'Could not open the file';
+    if (!landed.ok) {
+      const title = landed.error === 'unreadable' ? 'Could not read that version' : 'Could not open the file';
       this._alertFileError(title, landed);
       return null;
     }

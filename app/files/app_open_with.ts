@@ -46,7 +46,7 @@ export class AppOpenWith {
   async _settleHeldProject(this: PelmatraApp): Promise<OpenAnswer | null> {
     const land = await this._askUnsaved();
     const settled = await this._underLoadVeil(() => this.engine.fileOpenHeld(land));
-    return land ? settled : null;
+    return land && settled.dropped !== true ? settled : null;
   }
 
   async _followOpenedFile(this: PelmatraApp, landed: OpenAnswer, startsAnew: boolean): Promise<void> {
@@ -54,8 +54,7 @@ export class AppOpenWith {
       this._alertFileError('Could not open the file', landed);
       return;
     }
-    const dropped = Array.isArray(landed.dropped) ? landed.dropped : [];
-    const seen = Promise.all([this._reportDroppedFields(dropped), this._reportLostSamples('load', landed.lost)]);
+    const seen = Promise.all([this._reportDroppedFields(landed.dropped), this._reportLostSamples('load', landed.lost)]);
     // The page that is loaded anew would take the reports away, and follows by itself.
     if (startsAnew) return void (await seen);
     this._followNewPattern(() => {

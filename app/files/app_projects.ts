@@ -27,24 +27,29 @@ export class AppProjects {
     this._unsavedInQuestion = true;
     let allowed = false;
     try {
-      // A knob turned a moment ago counts, and so does a name.
-      this._sendAllInHand();
-      allowed = !(await this.engine.unsavedChanges()) || (await this._askUnsaved());
+      allowed = await this._mayGo();
     } finally {
       this._unsavedInQuestion = false;
     }
     if (allowed) action();
   }
 
-  /** Whether to go on: after a save only when it wrote a file. */
+  /** Whether the project that stands here may be thrown away. `letGo`: the one that the user has let go of already. */
+  async _mayGo(this: PelmatraApp, letGo: number | null = null): Promise<boolean> {
+    // A knob turned a moment ago counts, and so does a name.
+    this._sendAllInHand();
+    return !(await this.engine.unsavedChanges()) || letGo === this._arrivals || this._askUnsaved();
+  }
+
+  /**
+   * Discard holds for the project that was asked about, a save for what it wrote. What has come meanwhile, from another tab
+   * or by a turn of a knob, is asked about too.
+   */
   async _askUnsaved(this: PelmatraApp): Promise<boolean> {
+    const asked = this._arrivals;
     const wish = await this._showUnsavedDialog();
-    if (wish !== 'save') return wish === 'discard';
-    const joins = this._projectExport !== null;
-    const saved = await this._fileExport();
-    // The save under way may have been of another project, or of this one as it was before.
-    if (saved && joins && (await this.engine.unsavedChanges())) return this._askUnsaved();
-    return Boolean(saved);
+    if (wish === 'cancel' || (wish === 'save' && !(await this._fileExport()))) return false;
+    return this._mayGo(wish === 'discard' ? asked : null);
   }
 
   _showUnsavedDialog(this: PelmatraApp): Promise<'save' | 'discard' | 'cancel'> {
@@ -114,13 +119,10 @@ export class AppProjects {
   }
 
   async _fileImport(this: PelmatraApp): Promise<void> {
-    const known = await this.engine.unsavedChanges();
-    // While one looks for the file, another may be opened with the app, or a controller turn a knob.
-    const question = async () => {
-      this._sendAllInHand();
-      const isFree = known || !(await this.engine.unsavedChanges()) || (await this._askUnsaved());
-      return isFree ? false : null;
-    };
+    const { _arrivals } = this;
+    const letGo = (await this.engine.unsavedChanges()) ? _arrivals : null;
+    // While one looks for the file, another tab's project may come, or a controller turn a knob.
+    const question = async () => ((await this._mayGo(letGo)) ? false : null);
     if (await this._fsImport('project', 'Load Project', null, false, question)) await this._finishProjectImport();
   }
 

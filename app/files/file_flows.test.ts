@@ -118,21 +118,31 @@ test.each([
   expect(view.fileFolders).toEqual(saved ? { project: PLACE } : {});
 });
 
-test.each([
-  ['while an earlier save is written', true, 2],
-  ['with none under way', false, 1],
-])('Save before New, %s, lets go of nothing that no file holds', async (_, isUnderWay, questions) => {
+const isWritten = () => {
+  answers.unsavedChanges = JSON.stringify({ changed: false });
+};
+const arrives = () => {
+  view._arrivals++;
+};
+
+test.each<[string, wish: 'save' | 'discard', meanwhile: () => void, questions: number]>([
+  ['Save', 'save', isWritten, 1],
+  ['Save, while one plays on,', 'save', () => {}, 2],
+  ['Discard', 'discard', () => {}, 1],
+  ['Discard, behind which another tab’s project arrives,', 'discard', arrives, 2],
+])('%s before New lets go of nothing that nobody was asked about', async (_, first, meanwhile, questions) => {
   answers.unsavedChanges = JSON.stringify({ changed: true });
   const neighbours = { _saveState: async () => null, _snapMeta: () => ({ name: 'Song' }), _sendAllInHand: () => {} };
   for (const [name, value] of Object.entries(neighbours)) Object.defineProperty(view, name, { value });
-  const wishes = ['save', 'cancel'] as const;
-  const asked = vi.fn(async () => wishes[asked.mock.calls.length - 1]);
+  const asked = vi.fn(async () => {
+    if (asked.mock.calls.length > 1) return 'cancel';
+    meanwhile();
+    return first;
+  });
   Object.defineProperty(view, '_showUnsavedDialog', { value: asked });
   const begun = vi.fn();
-  const saved = isUnderWay && view._fileExport();
   await view._confirmIfUnsaved(begun);
-  expect([asked.mock.calls.length, begun.mock.calls.length]).toEqual([questions, isUnderWay ? 0 : 1]);
-  await saved;
+  expect([asked.mock.calls.length, begun.mock.calls.length]).toEqual([questions, 2 - questions]);
 });
 
 test.each([

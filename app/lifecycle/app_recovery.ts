@@ -42,6 +42,7 @@ export class AppRecovery {
       return;
     }
     if (taken) {
+      this._arrivals++;
       // The engine lets go of it: it was meant for what stood here before.
       this._sendAllInHand();
       this.engine.followLiveFile();

@@ -337,6 +337,8 @@ export class SaveFields {
   _pendingOpens: Promise<void> = Promise.resolve();
   /** From a wish that would throw the project away until it is clear whether it may. */
   _unsavedInQuestion = false;
+  /** So many times another tab's project has taken the place of the one shown. */
+  _arrivals = 0;
   _factoryResetPending = false;
   /** The project as the last visit left it, or the packaged one: what the store is seeded with. */
   _loadedProject: Readonly<Record<string, unknown>> | null = null;

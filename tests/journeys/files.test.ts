@@ -79,6 +79,14 @@ test('a project is saved, met again, kept twice and replaced', async () => {
   await row(page, 'Song (2)').tap();
   expect(await page.inputValue('.fb-name-field')).toBe('Song (2).pelmatra-project');
   expect(await rows(page)).toEqual(['Song (2)', 'Song']);
+  await press(page, 'Cancel');
+  await closed(page);
+
+  // Whoever goes on with a file is offered that one, whatever signs its name has.
+  await rename(page, 'Song (2)');
+  await page.evaluate(() => app._refreshed());
+  await menu(page, 'Save');
+  expect(await page.inputValue('.fb-name-field')).toBe('Song (2).pelmatra-project');
   expect(errors).toEqual([]);
 });
 

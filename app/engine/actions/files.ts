@@ -5,6 +5,7 @@ import {
   type FileKind,
   type ImportAnswer,
   type Json,
+  type LetGo,
   type Misuse,
   type OpenAnswer,
   type SaveAnswer,
@@ -75,5 +76,5 @@ export const fileActions = {
         : fromFile(kind, pattern, source, withKit);
   },
   fileOpen: once(landed<OpenAnswer>, args(fd, textOrEmpty)),
-  fileOpenHeld: once(landed<OpenAnswer>, args(bool('land'))),
+  fileOpenHeld: once(landed<OpenAnswer | LetGo>, args(bool('land'))),
 } satisfies Actions;

@@ -6,6 +6,7 @@ import { isFileKind } from '../files/container';
 import type { Descriptors } from '../files/descriptors';
 import { bareName, type Documents, namedAfter, type Read, type Target } from '../files/documents';
 import { type Opened, opened, withKitFrom, withPatternFrom } from '../store/parts';
+import type { SavedMark } from '../store/saved_mark';
 import type { ProjectStore } from '../store/store';
 import type { Sources } from './sources';
 
@@ -31,13 +32,24 @@ export function documentActions(
 
   const install = ({ document, lost }: Held, name?: string) => {
     store.install({ ...document, project: namedAfter(document.project, name) }, { kind: 'load' });
-    return { ok: true, kitId: null, dropped: document.dropped, lost };
+    return { ok: true, kind: 'project', kitId: null, dropped: document.dropped, lost } as const;
   };
 
-  const landed = ({ kind, document, lost }: Held, pattern: PatternId, withKit: boolean) => {
+  /** `letGo` marks the project whose unsaved changes the user gives up. */
+  const replace = (file: Held, name = '', letGo: SavedMark | null = null) => {
+    if (!store.unsavedChanges() || store.mark === letGo) return install(file, name);
+    held = { file, name };
+    return { ok: true, kind: 'project', held: true } as const;
+  };
+
+  const landed = ({ kind, document, lost }: Held, pattern: PatternId, withKit: boolean, mark: SavedMark) => {
     const part = document.project;
-    const gen = store.land((project, { ids }) =>
-      kind === 'kit' ? withKitFrom(project, pattern, part, ids) : withPatternFrom(project, pattern, part, withKit, ids),
+    const gen = store.land(
+      (project, { ids }) =>
+        kind === 'kit'
+          ? withKitFrom(project, pattern, part, ids)
+          : withPatternFrom(project, pattern, part, withKit, ids),
+      mark,
     );
     if (!gen) return { ok: false, gone: true as const };
     const brought = kind === 'kit' || (withKit && part.kits[part.patterns[0].kitId].order.length > 0);
@@ -70,14 +82,18 @@ export function documentActions(
 
     fileExportSize: async (kind: string, id: string) => documents.size(targetOf(kind, id)),
 
-    fileImport: (kind: string, id: string, fd: number, b64: string, withKit: boolean) =>
-      sources.read(fd, b64, async (reader) => {
+    fileImport: (kind: string, id: string, fd: number, b64: string, withKit: boolean) => {
+      // Another project may take its place while the file is read.
+      const { settled, mark } = store.asked;
+      return sources.read(fd, b64, async (reader) => {
         if (!isFileKind(kind) || kind === 'voice') return { misuse: `"${kind}" is no kind of file to import` };
         if (kind !== 'project' && !/^pat\d+$/.test(id)) return { misuse: `"${id}" is no pattern to land in` };
         const file = await documents.read(reader, kind);
         if (!file.ok) return file;
-        return kind === 'project' ? install(file, reader.name) : landed(file, id as PatternId, withKit);
-      }),
+        if (kind !== 'project') return landed(file, id as PatternId, withKit, mark);
+        return replace(file, reader.name, mark.holds(settled) ? null : mark);
+      });
+    },
 
     fileOpen: (fd: number, name: string) =>
       sources.read(fd, '', async (reader) => {
@@ -85,16 +101,14 @@ export function documentActions(
         if (!file.ok) return file;
         const { kind } = file;
         if (kind !== 'project') return beside(kind, file, bareName(textOf(name)));
-        if (!store.unsavedChanges()) return { ...install(file, textOf(name)), kind };
-        held = { file, name: textOf(name) };
-        return { ok: true, kind, held: true };
+        return replace(file, textOf(name));
       }),
 
     async fileOpenHeld(land: boolean) {
       const waiting = held;
       held = null;
       if (!waiting) return { ok: false, error: 'nothing', message: 'No file is waiting to be opened.' };
-      return land ? { ...install(waiting.file, waiting.name), kind: 'project' } : { ok: true, dropped: true };
+      return land ? install(waiting.file, waiting.name) : { ok: true, dropped: true };
     },
   });
 }

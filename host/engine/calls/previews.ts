@@ -21,18 +21,20 @@ interface Place {
 
 export function previewActions(store: ProjectStore, documents: Documents, sources: Sources) {
   /** Loads the file's voice and lays it where it belongs, each pick over the project as the audition found it. */
-  const preview = ([fd, b64]: Source, placeOf: () => Place) =>
-    sources.read(fd, b64, async (reader) => {
+  const preview = ([fd, b64]: Source, placeOf: () => Place) => {
+    const { mark } = store.asked;
+    return sources.read(fd, b64, async (reader) => {
       const { piece, lay } = placeOf();
       const file = await documents.read(reader, 'voice');
       if (!file.ok) return file;
       const { project, dropped } = file.document;
       const voice = present(voiceIn(project));
-      if (store.preview(piece, (_, found, { ids }) => lay(found, voice, ids))) {
+      if (mark === store.mark && store.preview(piece, (_, found, { ids }) => lay(found, voice, ids))) {
         return { ok: true as const, dropped, lost: file.lost };
       }
       return { ok: false as const, error: 'gone', message: 'The place for this voice is gone.' };
     });
+  };
 
   return {
     ...inJson({

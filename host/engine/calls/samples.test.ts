@@ -114,6 +114,14 @@ test('a picked sound is heard, on as many oscillators as like, until nobody play
   expect(await pick(tone(), 0, 'pad999')).toEqual({ ok: false, gone: true });
 });
 
+test('a sound is not picked for another tab’s project, which came while its file was read', async () => {
+  const { store, pick } = bench();
+  const picked = pick(tone());
+  store.install(store, { kind: 'load' });
+  expect(await picked).toEqual({ ok: false, gone: true });
+  expect(store.project.samples).toEqual([]);
+});
+
 test('a sound that would not load has another go when it is picked again', async () => {
   const { broken, edit, pick, status, track } = bench();
   edit('setKitParam', { pad: track, name: 'osc1Type', value: 'pcm' });

@@ -113,8 +113,9 @@ export function sampleActions({ store, sounds, residency, renders, sources, prev
   };
 
   const inText = inJson({
-    importSample: (fd: number, name: string, pad: string, osc: number) =>
-      sources.read(fd, '', async (reader) => {
+    importSample: (fd: number, name: string, pad: string, osc: number) => {
+      const { mark } = store.asked;
+      return sources.read(fd, '', async (reader) => {
         textOf(name);
         numberOf(osc, -1, 3);
         if (!crypto.subtle) return refused('insecure', INSECURE);
@@ -135,12 +136,16 @@ export function sampleActions({ store, sounds, residency, renders, sources, prev
         if (!track) return { ...answer, added: false, name, ...(cycle ? { frame: cycle } : null) };
         const added = !store.project.samples.some((sound) => sound.hash === hash);
         const place = (osc + 1) as 1 | 2 | 3 | 4;
-        const gen = store.land((project) => withPickedSound(project, track, place, { hash, name }, cycle ?? undefined));
+        const gen = store.land(
+          (project) => withPickedSound(project, track, place, { hash, name }, cycle ?? undefined),
+          mark,
+        );
         if (!gen) return { ok: false, gone: true };
         // Whoever hears the answer plays it at once.
         await Promise.race([residency.settled(), new Promise((late) => setTimeout(late, PATIENCE))]);
         return { ...answer, added };
-      }),
+      });
+    },
 
     samplePreviewStart: (fd: number, name: string, pad: string, osc: number) =>
       sources.read(fd, '', async (reader) => {

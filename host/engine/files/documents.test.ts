@@ -86,6 +86,31 @@ describe('a file', () => {
     },
   );
 
+  it('replaces nothing that came while it was read, and lands in no other project than it was meant for', async () => {
+    const { file, call, open, store, edit, slot, kick } = await filled();
+    const [project, kit, voice] = [await file('project'), await file('kit'), await file('voice')];
+    const load = () => call('fileImport', 'project', '', open(project), '', false);
+    /** As another tab's project does. */
+    const arrive = () => store.install(store, { kind: 'load' }, null);
+    expect(await load()).toMatchObject({ ok: true, kitId: null });
+    for (const change of [() => edit('setProjectName', { name: 'Changed' }), arrive]) {
+      const loaded = load();
+      change();
+      expect(await loaded).toEqual({ ok: true, kind: 'project', held: true });
+      expect(await call('fileOpenHeld', false)).toEqual({ ok: true, dropped: true });
+      // What was there before may go.
+      expect(await load()).toMatchObject({ ok: true, kitId: null });
+    }
+    const late = [call('fileImport', 'kit', slot, open(kit), '', false), call('previewVoice', kick, open(voice), '')];
+    arrive();
+    const there = store.project;
+    expect(await Promise.all(late)).toMatchObject([
+      { ok: false, gone: true },
+      { ok: false, error: 'gone' },
+    ]);
+    expect(store.project).toBe(there);
+  });
+
   it('gives its name to a project that has none, also to what undo brings back', async () => {
     const { store, call, descriptors, edit } = await filled();
     const name = () => store.project.info.name;

@@ -109,8 +109,9 @@ export class ProjectStore {
     return this.change(next, own, origin);
   }
 
-  /** What comes out of a file lands as one entry. */
-  land(change: (project: Project, desk: Desk) => Project): number {
+  /** What comes out of a file lands as one entry. One that is meant for a place lands in the project with this `mark` alone. */
+  land(change: (project: Project, desk: Desk) => Project, mark = this.mark): number {
+    if (mark !== this.mark) return 0;
     return this.attempt(() => this.enter(change(this.project, this.desk), [], { kind: 'import' }));
   }
 
