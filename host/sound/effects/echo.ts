@@ -121,9 +121,11 @@ export class Echo {
 
   /** The tempo is about to change. A time that grows with it must not bring back what has been repeated already. */
   retime(): void {
-    const { sliding, oldLengths, fade } = this;
-    const fading = fade > 0 ? Math.max(oldLengths[0], oldLengths[1]) : 0;
-    this.line.forget(Math.ceil(Math.max(sliding[0], sliding[1], fading)) + this.margin);
+    this.line.forget(this.readsAt(0) + this.margin, this.readsAt(1) + this.margin);
+  }
+
+  private readsAt(side: number): number {
+    return Math.max(Math.ceil(this.sliding[side]), this.fade > 0 ? this.oldLengths[side] : 0);
   }
 
   /** Everything is where it was going. */

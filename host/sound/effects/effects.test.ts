@@ -247,7 +247,11 @@ test('a repeat that lies minutes away is waited for, whatever was played before'
 
 const QUARTER = SYNC_DIVISIONS.findIndex(({ beats }) => beats === 1);
 
-test.each(['kit', 'track'])('what the delay of a %s has repeated does not come back with a slower tempo', (place) => {
+test.each([
+  ['kit', 0],
+  ['track', 0],
+  ['track whose right side takes twice the time', 1],
+])('what the delay of a %s has repeated does not come back with a slower tempo', (place, mode) => {
   const rate = 8000;
   const stored = { insertType: 'none', delayTimeSync: 1, delayTimeSyncDiv: QUARTER, delayFeedback: 0 };
   const { chain, render } = kit(rate, stored, 'delay');
@@ -257,7 +261,7 @@ test.each(['kit', 'track'])('what the delay of a %s has repeated does not come b
     chain.setTempo(bpm);
     return ordeal(rate, 0, fed, tail, (left, right) => {
       if (place === 'kit') return render(left, right);
-      fx.set(Float64Array.of(0, 1, 1, 0, 0, 0, 0, 0), 0, 0, true, { beatsPerFrame: bpm / 60 / rate });
+      fx.set(Float64Array.of(0, 1, 1, mode, 0, 0, 0, 0), 0, 0, true, { beatsPerFrame: bpm / 60 / rate });
       fx.render(left, right, 0, 64);
     }).highest;
   };

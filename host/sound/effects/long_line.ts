@@ -18,11 +18,11 @@ export class LongLine {
   /** Frames it has to reach back, and the most it has had to since it was emptied or last forgot. */
   private needed = 0;
   private farthest = 0;
-  /** Frames written since it was emptied, as far as they are kept: what lies further back is silence. */
-  private filled = 0;
-  /** Whether old frames have been written over, and the frames over which the oldest ones fade in. */
+  /** Frames of each side written since it was emptied, as far as they are kept: what lies further back is silence. */
+  private readonly filled = new Float64Array(2);
+  /** Whether old frames have been written over, and the frames over which the oldest ones of each side fade in. */
   private worn = false;
-  private edge = 0;
+  private readonly edges = new Float64Array(2);
 
   /** Pages for `seconds` are made at once, all others when their time comes. */
   constructor(
@@ -42,18 +42,23 @@ export class LongLine {
   /** From now on it is read so far back. What nobody could have read before has had its time, kept or not: it is silence. */
   reach(frames: number): void {
     this.needed = frames;
-    if (this.filled === 0) this.farthest = frames;
+    if (this.filled[0] === 0) this.farthest = frames;
     if (frames <= this.farthest) return;
-    this.forget(this.farthest);
+    this.forget(this.farthest, this.farthest);
     this.farthest = frames;
   }
 
-  /** What lies further back is silence from now on. */
-  forget(frames: number): void {
-    this.farthest = frames;
-    if (this.filled <= frames) return;
-    this.filled = frames;
-    this.edge = Math.floor(EDGE_SECONDS * this.rate);
+  /** What lies further back on either side is silence from now on. */
+  forget(left: number, right: number): void {
+    this.farthest = Math.max(left, right);
+    this.forgetSide(0, left);
+    this.forgetSide(1, right);
+  }
+
+  private forgetSide(side: number, frames: number): void {
+    if (this.filled[side] <= frames) return;
+    this.filled[side] = frames;
+    this.edges[side] = Math.floor(EDGE_SECONDS * this.rate);
   }
 
   /** Frames that may be written before `advance`. */
@@ -62,20 +67,24 @@ export class LongLine {
   }
 
   advance(frames: number): void {
+    const { filled, edges } = this;
     const size = this.lefts.length * PAGE;
-    this.filled = Math.min(size, this.filled + frames);
+    for (let side = 0; side < 2; side++) filled[side] = Math.min(size, filled[side] + frames);
     this.place += frames;
     if (this.place < PAGE) return;
     this.place = 0;
     this.page++;
     // One page more than it takes: the reach may grow while the last one is being written over.
     if (size < this.needed + PAGE) {
-      if (this.worn) this.edge = Math.floor(EDGE_SECONDS * this.rate);
+      if (this.worn) edges.fill(Math.floor(EDGE_SECONDS * this.rate));
       this.worn = false;
       this.addPage(this.page);
-    } else if (this.filled === size) {
-      this.worn = true;
-      this.edge = 0;
+    } else {
+      for (let side = 0; side < 2; side++) {
+        if (filled[side] < size) continue;
+        this.worn = true;
+        edges[side] = 0;
+      }
     }
     if (this.page === this.lefts.length) this.page = 0;
     this.left = this.lefts[this.page];
@@ -99,18 +108,18 @@ export class LongLine {
       page = page + 1 === pages.length ? 0 : page + 1;
       line = pages[page];
     }
-    const oldest = this.filled - back;
-    if (oldest >= this.edge) return;
-    for (let i = 0; i < frames && oldest + i < this.edge; i++) {
-      out[i] = oldest + i < 0 ? 0 : (out[i] * (oldest + i)) / this.edge;
+    const oldest = this.filled[side] - back;
+    const edge = this.edges[side];
+    for (let i = 0; i < frames && oldest + i < edge; i++) {
+      out[i] = oldest + i < 0 ? 0 : (out[i] * (oldest + i)) / edge;
     }
   }
 
   /** Empties it without touching the pages. */
   clear(): void {
-    this.filled = 0;
+    this.filled.fill(0);
     this.farthest = this.needed;
     this.worn = false;
-    this.edge = 0;
+    this.edges.fill(0);
   }
 }
