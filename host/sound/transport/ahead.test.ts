@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest';
-import type { Project } from '../../../vocabulary/index';
+import type { Project, TrackId } from '../../../vocabulary/index';
 import { Ahead } from './ahead';
 import { apply } from './commands';
 import { CELL, cells, Listener, note, project, RATE, step } from './fixture';
@@ -167,6 +167,30 @@ describe('what outside instruments play', () => {
     });
     expect(edited).toEqual(alone);
     expect(edited[0].length).toBeGreaterThan(1);
+  });
+
+  test('a track that is switched off just before the next row ends at once, and begins there as ever', () => {
+    const patterns = [60, 62].map((pitch) => ({
+      tracks: { pad1: { cells: cells(16, { 0: step([note(pitch, { length: 12 })]) }) } },
+    }));
+    const make = (disabled: readonly TrackId[]) =>
+      project({ ...keys, patterns, song: [{ beats: 1, disabled }, { pattern: 'pat2' }] });
+    const desk = new Desk(make([]));
+    const { transport } = desk.listener;
+    transport.play(true);
+    desk.run(22_016);
+    transport.stage(make(['pad1']), 2);
+    desk.run(100_000);
+    expect([desk.notes(), desk.notes('noteOff')]).toEqual([
+      [
+        [0, 60],
+        [24_000, 62],
+      ],
+      [
+        [22_016, 60],
+        [96_000, 62],
+      ],
+    ]);
   });
 
   test.each([

@@ -268,10 +268,10 @@ export class Notes {
     this.ends[i] = this.ends[last];
   }
 
-  /** Releases a track's notes, or those of all tracks with 0. */
-  release(track: number, frame: number): void {
+  /** Releases a track's notes, or those of all tracks with 0, as far as they have begun before the frame `begun`. */
+  release(track: number, frame: number, begun = Number.POSITIVE_INFINITY): void {
     for (let i = this.count - 1; i >= 0; i--) {
-      if (track === 0 || this.tracks[i].number === track) this.endAt(i, frame);
+      if ((track === 0 || this.tracks[i].number === track) && this.starts[i] < begun) this.endAt(i, frame);
     }
   }
 

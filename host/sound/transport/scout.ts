@@ -21,6 +21,8 @@ export class Scout extends Transport {
   private path = new Path();
   /** Where each stretch of the path is in the patterns. */
   private turns: Turn[] = [];
+  /** The tracks where the music was when it last went on from there. */
+  private here: readonly Line[] = [];
   /** While it comes by what it has played already. */
   private passing = false;
 
@@ -57,6 +59,8 @@ export class Scout extends Transport {
     const { lines } = this.sequencer;
     this.passing = goesOn;
     this.load(this.now);
+    if (goesOn) this.hushHere();
+    this.here = this.sequencer.lines;
     if (goesOn) this.passTo(told);
     this.passing = false;
     if (goesOn) this.hush(lines, this.now);
@@ -71,6 +75,14 @@ export class Scout extends Transport {
     const [next] = course.kits;
     if (next !== kit) this.depart({ kind: 'patch', frame: this.now, kit: next });
     return move;
+  }
+
+  /** A track that falls silent where the music is may play on where this one has come: it keeps what it has begun there. */
+  private hushHere(): void {
+    for (const { track, audible } of this.sequencer.lines) {
+      const before = this.here.find((other) => other.track.id === track.id);
+      if (!audible && before?.audible) this.notes.release(track.number, this.now, this.now);
+    }
   }
 
   /** Up to so many quarter notes of the run, without a note. */
