@@ -127,7 +127,6 @@ export class History {
    * takes back all that one finger did, and nothing of another's.
    */
   private goOn(own: number, again: (tree: Project) => Project): void {
-    this.redos = [];
     for (const entry of this.undos.slice(own + 1)) entry.tree = again(entry.tree);
     dropEqual(this.undos, own);
   }
