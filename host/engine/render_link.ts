@@ -26,12 +26,15 @@ export class RenderLink {
   /** Answers once the worker knows where all sounds lie that the project plays. */
   soundsKnown: () => Promise<unknown> = async () => {};
   private worker: Worker | null = null;
+  private ended = false;
   private readonly waiting = new Map<number, Waiting>();
   private last = 0;
 
   ask<N extends JobName>(name: N, ...args: Parameters<Jobs[N]>): Promise<Awaited<ReturnType<Jobs[N]>>> {
     return new Promise((done, failed) => {
       const begin = () => {
+        // Whoever was at work when it ended may still have asked for more.
+        if (this.ended) return;
         const worker = this.worker ?? this.start();
         const id = ++this.last;
         this.waiting.set(id, { done: done as (value: unknown) => void, failed });
@@ -42,8 +45,9 @@ export class RenderLink {
     });
   }
 
-  /** What has not been answered by now never will be. */
+  /** For good: what has not been answered by now never will be. */
   end(): void {
+    this.ended = true;
     this.worker?.terminate();
     this.worker = null;
     this.waiting.clear();

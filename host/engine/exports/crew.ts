@@ -23,6 +23,8 @@ export class Crew {
   }
 
   leave(link: RenderLink): void {
+    // It has been dismissed already.
+    if (!this.all.includes(link)) return;
     const next = this.waiting.shift();
     if (next) next(link);
     else this.idle.push(link);

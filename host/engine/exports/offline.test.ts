@@ -1,7 +1,9 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { desk, MOST, memoryScratch, RATE, song } from '../../../tests/fixtures/export_desk';
 import type { Project, TrackId } from '../../../vocabulary';
 import { MemoryWriter } from '../files/memory';
+import { RenderLink } from '../render_link';
+import { Crew } from './crew';
 
 const named = (names: { readonly [track: TrackId]: string }): Project => {
   const kits = Object.entries(song.kits).map(([id, kit]) => {
@@ -125,4 +127,27 @@ test('a cancel ends the listening and the writing, and leaves nothing put aside'
   offline.destroy();
   expect(kept).toBe(0);
   expect(await offline.open(new MemoryWriter(), RATE, RATE, 16)).toBe(2);
+});
+
+test('a render worker that has been dismissed is not started again by who still worked with it', async () => {
+  let running = 0;
+  class Idle {
+    postMessage() {}
+    terminate = () => running--;
+    constructor() {
+      running++;
+    }
+  }
+  vi.stubGlobal('Worker', Idle);
+  const crew = new Crew(() => new RenderLink(), 1);
+  for (let round = 0; round < 2; round++) {
+    const link = await crew.join();
+    void link.ask('close');
+    expect(running).toBe(1);
+    crew.dismiss();
+    void link.ask('close');
+    crew.leave(link);
+    expect(running).toBe(0);
+  }
+  vi.unstubAllGlobals();
 });
