@@ -18,7 +18,7 @@ import { sameWork } from '../store/saved_mark';
 import { type Change, ProjectStore, replayed } from '../store/store';
 import { documentText } from '../store/texts';
 import { Copies, type KeptProject } from './copies';
-import { Database } from './database';
+import { asPromise, Database } from './database';
 import { Log } from './log';
 import { Owner, pause } from './owner';
 import { Pen, Robbed } from './pen';
@@ -365,9 +365,10 @@ export class LiveFile {
     this.begun = row;
     const marked = store.equalsSaved;
     const save: Save = { text, marked, row, number: this.number + 1, at: Date.now(), sum: sumOf(text) };
-    const step = (saves: IDBObjectStore) => {
+    const step = async (saves: IDBObjectStore) => {
       // What reads is pushed back, with the log behind it, never a damaged one. There are always two.
-      saves.put(newest ?? save, 'previous');
+      await asPromise(saves.put(newest ?? save, 'previous'));
+      // Only behind that: a browser may keep this one although the other was refused.
       saves.put(save, 'newest');
     };
     await pen?.write('saves', step, this.isNew ? 'strict' : durability);

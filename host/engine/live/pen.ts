@@ -24,13 +24,13 @@ export class Pen {
     return this.database.write(['saves', 'log'], step, 'relaxed');
   }
 
-  write(place: Place, step: (store: IDBObjectStore) => void, durability: IDBTransactionDurability): Promise<void> {
+  write(place: Place, step: (store: IDBObjectStore) => unknown, durability: IDBTransactionDurability): Promise<void> {
     const { mark } = this;
     const looking = async (stores: { readonly [P in Place]: IDBObjectStore }) => {
       const store = stores[place];
       const held = await asPromise(store.get(PLACES[place])).catch(() => null);
       if (held !== mark) throw new Robbed('Another tab has taken the file.');
-      step(store);
+      await step(store);
     };
     return this.database.write([place], looking, durability);
   }

@@ -448,6 +448,20 @@ test.each(['was there', 'starts'])('what a tab that %s does behind a gap in the 
   expect((await opened()).notes).toEqual(['a', 'd']);
 });
 
+test('a new project keeps its first change where its save was refused for the one before it', async () => {
+  browser = new FakeBrowser();
+  const tab = await opened();
+  await edited(tab, 'n1');
+  browser.refused = (value) => isSave(value) && notesAmong(value).includes('n1');
+  tab.begin('n2');
+  tab.save();
+  await browser.pass(500);
+  tab.edit('n3');
+  await browser.pass(100);
+  await tab.end('crashed');
+  expect((await opened()).notes).toEqual(['n2', 'n3']);
+});
+
 test('a loaded project that no save can take gives way to the one before, until more is done with it', async () => {
   browser = new FakeBrowser();
   let tab = await opened();
