@@ -6,6 +6,8 @@ import {
   droppedText,
   exitLine,
   lostText,
+  pinOrigin,
+  pinsExplained,
   recoveredText,
 } from './report_texts';
 
@@ -64,6 +66,14 @@ test.each([
   [['unread'], 'copies — you won’t be able to go back to them.'],
 ] as const)('a discard of %j says what goes', (kinds, text) => {
   expect(discardText(kinds.map((kind) => ({ kind })))).toBe(`This permanently deletes the saved ${text}`);
+});
+
+test('a copy that only a newer version makes has its words too', () => {
+  const newer = { kind: 'to come' as 'tab' };
+  expect([pinOrigin(newer), ...pinsExplained([newer])]).toEqual([
+    'From a newer version',
+    'A newer version of the app has kept this project aside.',
+  ]);
 });
 
 test('what a file did not bring is listed, and a long list is cut', () => {

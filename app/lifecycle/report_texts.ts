@@ -155,11 +155,16 @@ const PINS: { readonly [K in CopyKind]: { readonly origin: string; readonly text
   },
 };
 
-export const pinOrigin = ({ kind }: Pick<RecoveryPin, 'kind'>): string => PINS[kind].origin;
+const NEWER = { origin: 'From a newer version', text: 'A newer version of the app has kept this project aside.' };
+
+/** Copies outlast the version that made them. */
+const pinOf = ({ kind }: Pick<RecoveryPin, 'kind'>) => PINS[kind] ?? NEWER;
+
+export const pinOrigin = (pin: Pick<RecoveryPin, 'kind'>): string => pinOf(pin).origin;
 
 /** Why there are copies, once for each reason. */
 export function pinsExplained(pins: readonly Pick<RecoveryPin, 'kind'>[]): string[] {
-  return [...new Set(pins.map(({ kind }) => PINS[kind].text))];
+  return [...new Set(pins.map((pin) => pinOf(pin).text))];
 }
 
 /** What another tab holds, and nothing else does, is a copy again at once. */
