@@ -86,8 +86,11 @@ export class AppRecovery {
   }
 
   async _discardPins(this: PelmatraApp): Promise<void> {
+    const { _arrivals } = this;
     const what = discardText(this._recoveryPins);
     if (!(await this._openConfirmDialog('Discard recovery saves', what, true, 'Discard'))) return;
+    // Of what stood here when one was asked, a copy may be all that is left.
+    if (_arrivals !== this._arrivals) return this._discardPins();
     await this.engine.recoveryDismiss();
     await this._askForPins();
   }

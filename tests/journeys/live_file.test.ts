@@ -323,9 +323,15 @@ test('the newest state wins over a tab that could not keep its changes, and thos
   expect(await nameNow(second.page)).toBe('Gone on');
   expect(await copies(second.page)).toMatchObject([{ kind: 'tab' }]);
 
-  // What stays open goes on from what the other has left.
+  // What stays open goes on from what the other has left, and an answer about what stood there before counts no more.
+  const asked = second.page.locator('.knob-dialog-title:text-is("Unsaved changes")');
+  await second.page.evaluate(() => void app._confirmIfUnsaved(() => app._newProject()));
+  await asked.waitFor();
   await leave(first.page);
   await expect.poll(() => nameNow(second.page)).toBe('Further');
+  for (const answer of ['Discard', 'Cancel']) await second.page.click(`.knob-dialog-btn:text-is("${answer}")`);
+  await asked.waitFor({ state: 'detached' });
+  expect(await nameNow(second.page)).toBe('Further');
   await rename(second.page, 'To the end');
   expect(await save(second.page)).toEqual({ ok: true });
   await second.page.reload();
