@@ -63,7 +63,7 @@ export class AppRandomize {
         this._scheduleStepsAreaRender();
       },
     });
-    if (drawer) this._openSidebar();
+    if (drawer) this._openSidebarPanel();
   }
 
   _randomizeSoundDialog(this: PelmatraApp, track: TrackId): Promise<void> {

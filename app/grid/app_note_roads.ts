@@ -91,8 +91,6 @@ export class AppNoteRoads {
     queueMicrotask(() => {
       this._refreshKeyboardSelection();
       this._refreshPatternSelect();
-      this._scheduleStepsAreaRender();
-      this._drawStepView();
     });
   }
 

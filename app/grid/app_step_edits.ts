@@ -28,9 +28,9 @@ export class AppStepEdits {
     return this._selTrack === track && this.selectedStep === step;
   }
 
-  /** The panel beside the grid, when it shows a step. */
+  /** The panel beside the grid, when it shows a step. A closed drawer is drawn when it opens, and costs no key its time. */
   _drawStepView(this: PelmatraApp): void {
-    if (this.sidebarMode === 'step') this._renderCurrentSidebar();
+    if (this.sidebarMode === 'step' && (!this.portraitMode || this._drawerOpen())) this._scheduleSidebarRender();
   }
 
   _emitCreateStep(this: PelmatraApp, track: TrackId, stepIdx: number, span: number): void {

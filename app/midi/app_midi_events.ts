@@ -104,8 +104,6 @@ export class AppMidiEvents {
     this._pushUndo();
     this._stepEntryToggleNote(track, step, note, velocity);
     this._refreshKeyboardSelection();
-    this._drawStepView();
-    this._scheduleStepsAreaRender();
   }
 
   /** A Program Change. Queued, it shows in the next playhead frame, and its turn comes as a chain's does. */

@@ -183,6 +183,8 @@ export class AppDrawer {
         press,
         ({ clientX }) => {
           const dx = clientX - press.clientX;
+          // It comes into sight before it is open.
+          if (!wasOpen && furthest <= TAP_SLOP && dx > TAP_SLOP) this._renderCurrentSidebar();
           furthest = Math.max(furthest, Math.abs(dx));
           this._drawerDragTo(clampTo(rest + dx, -width, 0), width);
         },

@@ -167,8 +167,7 @@ test('one step has a sound and a modulator of its own, and is alone in it', asyn
   const step = 8;
   await page.evaluate((at) => {
     app._takeStep(app._trackIdAt(0)!, at);
-    app._drawStepView();
-    app._openSidebar();
+    app._openSidebarPanel();
   }, step);
   await tap('.sb-voice-override h4');
   await page.waitForSelector('.sb-voice-override .sb-subsection');

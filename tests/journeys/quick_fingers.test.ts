@@ -349,6 +349,24 @@ test.each([0, 300])(
   },
 );
 
+test('a key that writes into a step has only its row drawn, and the panel when the drawer opens', async () => {
+  const { page, fingers, tap } = await openGrid('phone', 16);
+  const notes = () => page.evaluate(() => app._curSlot.tracks[0].pattern.steps[3].notes.length);
+  await tap(3);
+  await drawn(page);
+  const others = await page.$$('.seq-pad-row[data-pad="1"], #sidebar > .sidebar-gutter');
+  await fingers.tap(page.locator('.kb-white').nth(2));
+  await expect.poll(notes).toBe(2);
+  await drawn(page);
+  expect(await page.locator('.seq-step[data-step="3"] .step-note').count()).toBe(2);
+  expect(await Promise.all(others.map((part) => part.evaluate(({ isConnected }) => isConnected)))).toEqual([
+    true,
+    true,
+  ]);
+  await fingers.tap(page.locator('#sidebar-handle'));
+  await expect.poll(() => page.locator('#sidebar .sb-note-sel').count()).toBe(2);
+});
+
 test('the panel of a step shows a new note also when another one has gone meanwhile', async () => {
   const { page, late, tap } = await openGrid('landscape', 16);
   const notes = () => page.evaluate(() => app._curSlot.tracks[0].pattern.steps[3].notes.length);

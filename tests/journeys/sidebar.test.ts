@@ -221,7 +221,7 @@ test("a number typed for one step stays that step's, whatever the next tap draws
   await fingers.tap(page.locator('.kb-white').nth(2));
   await expect.poll(kept).toBe(77);
   // The key's note and the number are two changes.
-  expect(await depth()).toBe(before + 2);
+  await expect.poll(depth).toBe(before + 2);
   for (const [typed, stored] of [
     ['1e999', 127],
     ['', 0],

@@ -38,8 +38,7 @@ const openStep = (at: number) => {
   const track = app._trackIdAt(Math.floor(at * app._trackCount));
   if (!track) return;
   app._takeStep(track, 0);
-  app._drawStepView();
-  app._openSidebar();
+  app._openSidebarPanel();
 };
 
 type Row = readonly [weight: number, name: string, visit: Visit];
