@@ -113,14 +113,17 @@ export class AppDrawer {
   _openSidebar(this: PelmatraApp): void {
     const panel = byId('sidebar');
     const comes = this.portraitMode && !isOpen();
-    // What lies behind takes any tap for a way out.
-    if (comes) for (const part of [panel, byId('sidebar-overlay')]) appears(part);
+    if (comes) appears(panel);
     setOpen(true);
     // The keys go along, from what it covers.
     if (comes && panel && document.activeElement?.closest(COVERED)) tabStops(panel)[0]?.focus({ preventScroll: true });
   }
 
-  _closeSidebar(): void {
+  _closeSidebar(this: PelmatraApp): void {
+    // Who presses there now has aimed at the panel.
+    if (this._drawerOpen()) {
+      for (const part of document.querySelectorAll(COVERED)) appears(part, null, this._drawerPanelWidth());
+    }
     setOpen(false);
   }
 

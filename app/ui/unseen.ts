@@ -9,18 +9,24 @@ interface Surface {
   readonly at: number;
   /** Parts of it that are what they were before. */
   readonly staying: string | null;
+  /** Right of here, in the window, it was to be seen all the time. */
+  readonly edge: number;
 }
 
 const surfaces = new WeakMap<Element, Surface>();
 /** Drawn in place of others, and not yet noticed. */
 const redrawn = new WeakSet<Element>();
 
-/** Tells that a surface appears now, or shows something else but for the parts that stay. */
-export function appears(surface: Element | null, staying: string | null = null): void {
+/** Tells that a surface appears now, up to an edge, or shows something else but for the parts that stay. */
+export function appears(
+  surface: Element | null,
+  staying: string | null = null,
+  edge: number = Number.POSITIVE_INFINITY,
+): void {
   if (!surface) return;
-  surfaces.set(surface, { at: Number.POSITIVE_INFINITY, staying });
+  surfaces.set(surface, { at: Number.POSITIVE_INFINITY, staying, edge });
   // Behind the paint.
-  requestAnimationFrame(() => setTimeout(() => surfaces.set(surface, { at: performance.now(), staying })));
+  requestAnimationFrame(() => setTimeout(() => surfaces.set(surface, { at: performance.now(), staying, edge })));
 }
 
 /** Tells that a surface is drawn anew in place of one that the player has seen: it is no arrival. */
@@ -31,11 +37,11 @@ export function replaces(surface: Element | null, old: Element): void {
   redrawn.add(surface);
 }
 
-/** Whether nobody can have seen it when it was pressed. */
-export function isUnseen(target: Element, pressedAt: number): boolean {
+/** Whether nobody can have seen it when it was pressed, at `x` in the window. */
+export function isUnseen(target: Element, pressedAt: number, x = 0): boolean {
   for (let el: Element | null = target; el; el = el.parentElement) {
     const surface = surfaces.get(el);
-    if (!surface || pressedAt - surface.at >= UNSEEN_MS) continue;
+    if (!surface || pressedAt - surface.at >= UNSEEN_MS || x > surface.edge) continue;
     if (!surface.staying || !target.closest(surface.staying)) return true;
   }
   return false;

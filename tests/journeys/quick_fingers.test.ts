@@ -565,6 +565,21 @@ test('the second tap on Close means nothing to the grid, and the next touch play
   await expect.poll(async () => (await entries()).length).toBe(1);
 });
 
+test('a press meant for the panel means nothing to the grid that its closing uncovers', async () => {
+  const { page, fingers, at, entries } = await openGrid('phone', 16);
+  await page.emulateMedia({ reducedMotion: 'reduce' });
+  await page.evaluate(() => app._openSidebarPanel());
+  const cell = await at(5);
+  await atOnce(page);
+  await page.evaluate(() => app._closeSidebar());
+  await tapAt(fingers, cell);
+  expect(await entries()).toEqual([]);
+  await page.waitForTimeout(300);
+  await atOnce(page);
+  await tapAt(fingers, cell);
+  await expect.poll(async () => (await entries()).length).toBe(1);
+});
+
 test('a switch whose rows have come into the panel is switched back by the next tap', async () => {
   const { page, fingers, tap } = await openGrid('landscape', 16, [2, 1]);
   await tap(2);
