@@ -66,7 +66,7 @@ export function attachListReorder(
     const row = el.closest<HTMLElement>(rowSelector);
     return row?.parentElement === container ? row : null;
   };
-  /** The gesture whose drag is armed. Two fingers may be on two grips, and one ending leaves the other's alone. */
+  /** The gesture whose drag is armed. Two fingers may be on two grips, but only one at a time changes the order. */
   let armed: object | null = null;
 
   if (tapSelector && onTap) {
@@ -95,7 +95,7 @@ export function attachListReorder(
 
   function follow(press: PointerEvent, handle: Element, row: HTMLElement): void {
     const gesture = {};
-    const from = rows().indexOf(row);
+    let from = -1;
     let scroller: Element | null = null;
     let lastY = press.clientY;
 
@@ -132,8 +132,12 @@ export function attachListReorder(
       requestAnimationFrame(scrollOn);
     };
     const arm = () => {
-      if (!row.isConnected) return;
+      if (armed || !row.isConnected) {
+        done();
+        return;
+      }
       armed = gesture;
+      from = rows().indexOf(row);
       row.classList.add('manage-row-dragging');
       navigator.vibrate?.(ARMED_BUZZ_MS);
       try {
@@ -180,10 +184,10 @@ export function attachListReorder(
         lastY = event.clientY;
         while (settle());
         commit();
-      } else if (from >= 0 && !travelled(event)) {
+      } else if (row.isConnected && !travelled(event)) {
         // What the tap runs may close the list, and the browser's click would press what lies beneath.
         handle.addEventListener('touchend', (end) => end.preventDefault(), { once: true });
-        onTap?.(from);
+        onTap?.(rows().indexOf(row));
       }
       // Nor does the browser take the focus from a field that was typed in before.
       endTyping();

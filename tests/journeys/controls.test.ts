@@ -10,7 +10,7 @@ import type * as Ui from '../../app/ui';
 import { serve } from '../../tools/serve.mjs';
 import { pressAsAHand } from '../aim';
 import { launch, SIZES } from '../app';
-import { type Fingers, touch } from '../touch';
+import { type Fingers, middleOf, touch } from '../touch';
 
 declare const ui: typeof Ui;
 /** What the controls of a test called, in order. */
@@ -277,6 +277,16 @@ test('a list is reordered by a long press on a grip, and scrolls at its edge', a
   const row = (await page.locator('#bench .manage-row').first().boundingBox())?.height ?? 0;
   await fingers.longPress(grip(3), 0, -2.2 * row);
   expect(await heard()).toEqual(['tap 1', 'tap 2', '3 to 1']);
+  // Another finger that rests on a grip meanwhile takes nothing from the first.
+  const [first, other] = await Promise.all([2, 1].map((i) => middleOf(grip(i))));
+  await fingers.down(1, first.x, first.y);
+  await page.waitForTimeout(480);
+  await fingers.down(2, other.x, other.y);
+  await page.waitForTimeout(480);
+  await fingers.move(1, first.x, first.y + 1.2 * row, 4);
+  await fingers.up(1);
+  await fingers.up(2);
+  expect(await heard()).toEqual(['2 to 3']);
 
   const { x, y } = (await grip(0).boundingBox()) ?? { x: 0, y: 0 };
   await fingers.down(1, x + 10, y + 10);
