@@ -3,6 +3,7 @@ import { describe, expect, test } from 'vitest';
 import { type CtrlAddressSpace, ctrlAddressParse, ctrlAddressText } from './ctrl_address';
 import { ccPositionStep, detentAt, indexForValue, intSteps } from './detents';
 import { crossedRow, edgeScrollStep } from './list_reorder';
+import { tidied } from './number_field';
 
 test.each([
   [0.5, 3.2, [1, 2, 3]],
@@ -52,6 +53,15 @@ describe('a control address', () => {
     expect([ctrlAddressText(cc, 74), ctrlAddressText(nrpn, 203), ctrlAddressText(pb, 3)]).toEqual(['74', '1:75', '']);
   });
 });
+
+test.each([
+  ['-3,5', '-3.5'],
+  ['１２。５', '12.5'],
+  ['½', ''],
+  ['1½', '1'],
+  ['10²', '10'],
+  ['③ dB', ''],
+])('typed into a number field, "%s" stands there as "%s"', (typed, shown) => expect(tidied(typed)).toBe(shown));
 
 test.each([
   [30, 0, 400, -7],

@@ -63,11 +63,10 @@ function retype(field: HTMLInputElement, text: string): void {
 }
 
 /** Whatever keys a phone shows, a comma is a point, a wide digit a digit, and what belongs to no number does not appear. */
-function tidied(text: string): string {
-  return text
-    .normalize('NFKC')
-    .replace(/[,、。]/g, '.')
-    .replace(/[^\d.e+-]/gi, '');
+export function tidied(text: string): string {
+  // A half, a square or a digit in a circle would fall apart into other numbers.
+  const digits = text.replace(/\p{No}/gu, '').normalize('NFKC');
+  return digits.replace(/[,、。]/g, '.').replace(/[^\d.e+-]/gi, '');
 }
 
 /** A text that an input method is still composing is left alone, and told of to nobody. */
