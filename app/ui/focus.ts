@@ -114,6 +114,13 @@ export function endTyping(): void {
   if (typing && globalThis.document?.activeElement === typing.field) typing.field.blur();
 }
 
+/** As the browser's own click does. A finger that only rested on the ground takes the focus from nobody when it lifts. */
+export function focusPressed(el: Element): void {
+  const control = el.closest<HTMLElement>('a[href], button, input, textarea, select-button, label');
+  // A label hands it on by itself.
+  if (control?.localName !== 'label') control?.focus({ preventScroll: true });
+}
+
 /** So often it is looked whether a field has been left, in milliseconds: one that is removed tells nobody. */
 const LEFT = 250;
 

@@ -88,6 +88,21 @@ function onTyped(event: Event): void {
 
 for (const type of ['input', 'compositionend']) globalThis.document?.addEventListener(type, onTyped, true);
 
+/** The field that a press is about to enter. */
+let entered: HTMLInputElement | null = null;
+
+globalThis.document?.addEventListener('pointerdown', ({ target }) => {
+  if (!(target instanceof HTMLInputElement) || !target.matches(NUMBERS)) return;
+  entered = target === document.activeElement ? null : target;
+});
+
+/** What is typed next replaces the old number. The browser would put the caret behind its digits; the next tap may. */
+globalThis.document?.addEventListener('click', ({ target }) => {
+  if (!entered || target !== entered) return;
+  if (entered.selectionStart === entered.selectionEnd) entered.select();
+  entered = null;
+});
+
 globalThis.document?.addEventListener('keydown', (event) => {
   const way = { ArrowUp: 1, ArrowDown: -1 }[event.key];
   const field = event.target;

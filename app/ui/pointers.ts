@@ -4,6 +4,7 @@
 // `isPressed`, or leaves the waiting to `whenFree`.
 
 import { DOUBLE_TAP_MS } from './event_manager';
+import { focusPressed } from './focus';
 import { isLone, tellOf } from './lone_touches';
 import { finderOf } from './redrawn';
 import { isUnseen } from './unseen';
@@ -29,6 +30,8 @@ interface Landing {
   readonly at: number;
   readonly x: number;
   readonly y: number;
+  /** Whether who heard of it has left the focus where it was. */
+  readonly sparesFocus: () => boolean;
 }
 
 /** What is known of a finger from one press to the next. */
@@ -235,7 +238,7 @@ function onDown(event: PointerEvent): void {
     panning = false;
   }
   if (kind === 'mouse') held = event;
-  const landing = { pointer, kind, x, y, at };
+  const landing = { pointer, kind, x, y, at, sparesFocus: () => event.defaultPrevented };
   const idle = isUnseen(target, at, x) || stopsGlide(landing, target) || isEcho(landing, target);
   begin(landing, target, idle);
   if (idle) event.stopPropagation();
@@ -270,15 +273,18 @@ function clickInstead(press: Press): void {
 
 /** A control that is still there gets its click, covered or not. */
 function click(press: Press): void {
-  const { kind, pointer, x, y, still, clicked, claimed, idle, target, control } = press;
+  const { kind, pointer, x, y, still, clicked, claimed, idle, target, control, sparesFocus } = press;
   if (!still || clicked || claimed || idle) return;
-  const hit = target.isConnected ? target : control();
+  const find = () => (target.isConnected ? target : control());
+  const hit = find();
   if (!hit?.checkVisibility() || hit.closest(':disabled, [disabled]')) return;
   press.clicked = true;
+  if (!sparesFocus()) focusPressed(hit);
   end(press);
   const place = { clientX: x, clientY: y, pointerId: pointer ?? 0, pointerType: kind };
   const way = { bubbles: true, cancelable: true, composed: true, view: window, detail: 1 };
-  hit.dispatchEvent(new PointerEvent('click', { ...way, ...place }));
+  // What was typed in the field that was left counts by now, and may have drawn the control anew.
+  find()?.dispatchEvent(new PointerEvent('click', { ...way, ...place }));
 }
 
 function onCancel({ pointerId, pointerType }: PointerEvent): void {
@@ -412,7 +418,8 @@ function onKey(event: KeyboardEvent): void {
   }
   endAll(({ kind }) => kind === 'key');
   if (type === 'keyup' || !PRESSING.test(key) || !(target instanceof Element) || !target.matches(KEYED)) return;
-  begin({ pointer: null, kind: 'key', x: Number.NaN, y: Number.NaN, at }, target, false);
+  const nowhere = { x: Number.NaN, y: Number.NaN, sparesFocus: () => true };
+  begin({ pointer: null, kind: 'key', at, ...nowhere }, target, false);
 }
 
 function watch(): void {

@@ -110,6 +110,24 @@ test('a typed value is one edit, and an untouched one none', async () => {
   expect(await page.locator('#bench .knob-value').textContent()).toBe('1.00');
 });
 
+test.each([false, true])('a tap on a number has it typed over, a second finger at rest: %s', async (beside) => {
+  await page.evaluate(() => {
+    const field = ui.createNumberField('120', { min: 20, max: 999, step: 1 });
+    document.getElementById('bench')?.append(field);
+  });
+  const field = page.locator('#bench input');
+  if (beside) await fingers.down(2, 200, 700);
+  await fingers.tap(field);
+  await expect.poll(() => field.evaluate((el) => el === document.activeElement)).toBe(true);
+  await page.keyboard.type('95');
+  if (beside) await fingers.up(2);
+  expect(await field.inputValue()).toBe('95');
+  await page.waitForTimeout(350);
+  await fingers.tap(field);
+  await page.keyboard.type('0');
+  expect(await field.inputValue()).toHaveLength(3);
+});
+
 test('another value dialog cancels the learn that the first one armed', async () => {
   await page.evaluate(() => {
     const record = { value: 0, min: 0, max: 1, set: () => {} };
