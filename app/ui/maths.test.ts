@@ -3,7 +3,7 @@ import { describe, expect, test } from 'vitest';
 import { type CtrlAddressSpace, ctrlAddressParse, ctrlAddressText } from './ctrl_address';
 import { ccPositionStep, detentAt, indexForValue, intSteps } from './detents';
 import { crossedRow, edgeScrollStep } from './list_reorder';
-import { tidied } from './number_field';
+import { isTorn, tidied } from './number_field';
 
 test.each([
   [0.5, 3.2, [1, 2, 3]],
@@ -56,12 +56,26 @@ describe('a control address', () => {
 
 test.each([
   ['-3,5', '-3.5'],
+  ['−0,5', '-0.5'],
+  ['–3', '-3'],
+  ['ー３', '-3'],
   ['１２。５', '12.5'],
   ['½', ''],
   ['1½', '1'],
   ['10²', '10'],
   ['③ dB', ''],
 ])('typed into a number field, "%s" stands there as "%s"', (typed, shown) => expect(tidied(typed)).toBe(shown));
+
+test.each([
+  ['1/4', true],
+  ['1 000', true],
+  ['1½', true],
+  ['− 3 dB', false],
+  ['50 %', false],
+  ['1e-3', false],
+])('whether "%s" would be another number without what belongs to none: %s', (pasted, torn) => {
+  expect(isTorn(pasted)).toBe(torn);
+});
 
 test.each([
   [30, 0, 400, -7],

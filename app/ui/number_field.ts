@@ -62,12 +62,27 @@ function retype(field: HTMLInputElement, text: string): void {
   field.dispatchEvent(new Event('input', { bubbles: true }));
 }
 
-/** Whatever keys a phone shows, a comma is a point, a wide digit a digit, and what belongs to no number does not appear. */
-export function tidied(text: string): string {
+/** Whatever keys a phone shows, a comma is a point, a wide digit a digit, and a dash or a long vowel a minus. */
+function spelled(text: string): string {
   // A half, a square or a digit in a circle would fall apart into other numbers.
   const digits = text.replace(/\p{No}/gu, '').normalize('NFKC');
-  return digits.replace(/[,、。]/g, '.').replace(/[^\d.e+-]/gi, '');
+  return digits.replace(/[,、。]/g, '.').replace(/[‐-―−ー]/g, '-');
 }
+
+/** What belongs to no number does not appear. */
+export const tidied = (text: string): string => spelled(text).replace(/[^\d.e+-]/gi, '');
+
+/** Whether what remained of it would be another number: fourteen, of "1/4". */
+export const isTorn = (text: string): boolean =>
+  /\p{No}/u.test(text) || /[\d.e][^\d.e+-]+[\d.e+-]/i.test(spelled(text));
+
+/** A text that is pasted is taken whole or not at all. */
+function onPasted(event: InputEvent): void {
+  const isNumber = event.target instanceof Element && event.target.matches(NUMBERS);
+  if (isNumber && !event.isComposing && isTorn(event.data ?? '')) event.preventDefault();
+}
+
+globalThis.document?.addEventListener('beforeinput', onPasted, true);
 
 /** A text that an input method is still composing is left alone, and told of to nobody. */
 function onTyped(event: Event): void {
