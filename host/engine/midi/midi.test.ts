@@ -192,6 +192,22 @@ describe('keys', () => {
     expect(ends()).toEqual([['outsideNoteOff', desk.outside, 70]]);
   });
 
+  it('ring as long as a hand or a pedal holds them, whoever lets go first', () => {
+    desk.midi.rig.patch({ midiInRoute: 'selected' });
+    desk.road.send('setUiSelection', desk.synth, -1, false, false, false);
+    const notes = (...messages: number[][]) => {
+      desk.hear(KEYS, ...messages);
+      return desk.said().flatMap(([name, , note]) => (/^outside/.test(String(name)) ? `${name} ${note}` : []));
+    };
+    notes();
+    // Struck again under the pedal, and still down when that comes up.
+    const struck = notes([0x90, 60, 99], [0xb0, 64, 127], [0x80, 60, 0], [0x90, 60, 99], [0xb0, 64, 0]);
+    expect(struck).toEqual(['outsideNoteOn 60', 'outsideNoteOff 60', 'outsideNoteOn 60']);
+    // The same key of another keyboard.
+    expect(notes([0x91, 60, 99], [0x80, 60, 0])).toEqual(['outsideNoteOn 60']);
+    expect(notes([0x81, 60, 0])).toEqual(['outsideNoteOff 60']);
+  });
+
   it('write into the selected step, and are recorded while the music runs', () => {
     const { cursor } = desk.store.project;
     desk.road.send('setUiSelection', desk.synth, 3, false, false, false);

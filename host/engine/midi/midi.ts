@@ -23,7 +23,8 @@ export class Midi {
   private wanted = false;
   private opened = '';
   private settings = '';
-  private listening: readonly string[] = [];
+  /** The devices that are heard, and how many ports each has. */
+  private listening: ReadonlyMap<string, number> = new Map();
   private speaking: readonly string[] = [];
   private listensToAll = false;
 
@@ -139,14 +140,16 @@ export class Midi {
       this.wanted = true;
       this.door.tell('wantMidi');
     }
+    const ports = new Map(inputs.map((key) => [key, desk.devices.find((one) => one.key === key)?.inputs ?? 0]));
+    // Two of a kind are one device, and nobody knows whose keys are down when one of them leaves.
+    for (const [key, before] of this.listening) if ((ports.get(key) ?? 0) < before) this.receiver.leave(key);
+    this.listening = ports;
     const opened = JSON.stringify([inputs, outputs]);
     if (opened === this.opened) return;
     this.opened = opened;
     this.door.tell('openMidi', inputs, outputs);
-    for (const key of this.listening) if (!inputs.includes(key)) this.receiver.leave(key);
     const kit = this.scene().kitId;
     for (const key of outputs) if (!this.speaking.includes(key)) this.sender.greet(key, kit);
-    this.listening = inputs;
     this.speaking = outputs;
   }
 

@@ -58,6 +58,8 @@ const ALL_NOTES_OFF = 123;
 const PAIR = 10;
 const PAUSE = 500;
 
+/** Whether it has one value only, as a program and a pressure do. */
+const isShort = ([status]: Raw): boolean => status >> 4 === 0xc || status >> 4 === 0xd;
 /** A device's channel. */
 const sourceOf = (device: string, channel: number): string => `${device} ${channel}`;
 const keyOf = (control: Control): string => `${control.kind}:${control.address}`;
@@ -124,6 +126,7 @@ export class Receiver {
     const source = sourceOf(device.key, channel);
     const key = `${source} ${note}`;
     this.lift(source, note);
+    this.damp(source, note);
     const velocityOn = (pad: Pad) => (pad.params.midiVelocity === false ? this.velocity : struck);
     const { selected, playing, step } = scene;
     const enters = step >= 0 && selected && playsApp(scene, device);
@@ -179,9 +182,24 @@ export class Receiver {
     }
   }
 
+  /** What the pedal has kept of a key ends when it is struck again. */
+  private damp(source: string, note: number): void {
+    const sustained = this.pedals.get(source);
+    if (!sustained) return;
+    this.pedals.set(
+      source,
+      sustained.filter((one) => one.note !== note),
+    );
+    for (const one of sustained) if (one.note === note) this.end(one);
+  }
+
+  /** The last key or pedal to let go of a note ends it. */
   private end({ track, note, sounds, recorded }: Reached): void {
-    if (sounds) this.road.send('outsideNoteOff', track, note);
-    if (recorded) this.road.send('recordNoteOff', track, note);
+    const others = [...this.keys.values(), ...this.pedals.values()]
+      .flat()
+      .filter((one) => one.track === track && one.note === note);
+    if (sounds && !others.some((one) => one.sounds)) this.road.send('outsideNoteOff', track, note);
+    if (recorded && !others.some((one) => one.recorded)) this.road.send('recordNoteOff', track, note);
   }
 
   private release(source: string): void {
@@ -276,7 +294,7 @@ export class Receiver {
       const own = this.isOwn(pad, device, channel);
       if (this.moveMapped(scene, pad, controls) || this.moveKnob(scene, pad, controls, own) || pedal) continue;
       if (isMidiTrack(pad)) {
-        const message = raw[0] >> 4 === 0xd ? raw.slice(0, 2) : raw;
+        const message = isShort(raw) ? raw.slice(0, 2) : raw;
         if (!own) this.sender.through(pad.id, this.readerOf(sourceOf(device.key, channel)).whole(message));
       } else if (controls[0]?.kind === 'pb') {
         this.road.send('outsideBend', pad.id, Math.max(-1, (controls[0].value - 8192) / 8191));
