@@ -11,6 +11,8 @@ export interface Raised {
   readonly up: boolean;
   /** The messages that bring it to rest. */
   readonly rest: readonly (readonly number[])[];
+  /** Of a key the note that has it down: several may want the same one, each until its own end. */
+  readonly note?: number;
 }
 
 /** Sustain, glide, sostenuto and soft: a foot is on them or not. */

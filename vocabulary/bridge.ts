@@ -19,15 +19,15 @@ export type Order = readonly [id: number, name: OrderName, args: readonly unknow
 
 /**
  * MIDI messages that belong together, as the number of a parameter and its value do, on their way to a device: with the
- * frame of the stream on which they are heard, and the ms by which they come later than that. Null goes at once. Of a
- * controller that something moves also what it leaves behind: no byte tells that.
+ * frame of the stream on which they are heard, and the ms by which they come later than that. Null goes at once. Also what
+ * they leave behind, where no byte tells that: which note has a key down, or where a moved controller rests.
  */
 export type Departure = readonly [
   device: string,
   messages: readonly (readonly number[])[],
   frame: number | null,
   late: number,
-  raised?: Raised,
+  raised?: Raised | null,
 ];
 
 /**

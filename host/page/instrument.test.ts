@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { chance } from '../../tests/fixtures/random_edits';
 import { Instrument } from './instrument';
 
 test('a clock that leaves together with the next start, and before it, does not count for that run', () => {
@@ -28,14 +29,49 @@ test('nothing falls between the number of a parameter and its value, also when t
   expect(heard).toEqual([9, 0, 8, 0].flatMap((value) => [1, 2].map((number) => set(number, value).flat())));
 });
 
-test('a key goes up before it comes down again, and down before it goes up, however late it is', () => {
-  const sent: (readonly [due: number, status: number])[] = [];
-  const instrument = new Instrument({ send: ([status], due = 0) => sent.push([due, status]) });
-  const key = (status: number, due: number) => instrument.send([[status, 60, 9]], due, 0);
-  key(0x90, 10);
-  key(0x80, 20);
-  key(0x90, 20);
-  key(0x80, 5);
-  expect(sent.toSorted(([a], [b]) => a - b).map(([, status]) => status)).toEqual([0x90, 0x80, 0x90, 0x80]);
-  expect(new Set(sent.map(([due]) => due)).size).toBe(4);
+test('steps that are told ahead and hands that want the same key: each note has its beginning, its length and its end', () => {
+  const LEAD = 140;
+  /** So much ahead leaves an end, unless another step follows closely. */
+  const END_LEAD = 40;
+  const CLOSE = 25;
+  const random = chance(Number(process.env.FROM ?? 1));
+  const some = (from: number, to: number) => from + random() * (to - from);
+  for (let n = 0; n < 1000; n++) {
+    const notes: { readonly step: boolean; readonly from: number; readonly to: number }[] = [];
+    const hear = (step: boolean, at: number, length: number) => notes.push({ step, from: at, to: at + length });
+    const gap = some(30, 300);
+    const gate = random() < 0.3 ? 1 : some(0.1, 1);
+    for (let at = 200; at < 2000; at += gap) if (random() < 0.8) hear(true, at, gap * gate);
+    for (let at = some(0, 300); at < 2000; at += some(60, 500)) hear(false, at, some(5, 55));
+
+    const sent: { readonly due: number; readonly bytes: readonly number[] }[] = [];
+    let now = 0;
+    const instrument = new Instrument({ send: (bytes, due = now) => sent.push({ due, bytes: [...bytes] }) });
+    const orders = notes.flatMap(({ step, from, to }, note) => {
+      const next = notes.find((other) => other.step && other.from >= to && other.from < to + CLOSE);
+      const raised = { what: 'key', rest: [[0x80, 60, 0]], note };
+      return [
+        { when: step ? from - LEAD : from, due: from, raised: { ...raised, up: true } },
+        { when: step ? (next ? next.from - LEAD : to - END_LEAD) : to, due: to, raised: { ...raised, up: false } },
+      ];
+    });
+    for (const { when, due, raised } of orders.toSorted((a, b) => a.when - b.when)) {
+      now = when;
+      instrument.send(raised.up ? [[0x90, 60, 1 + raised.note]] : raised.rest, due, now, raised);
+    }
+
+    const heard = sent.toSorted((a, b) => a.due - b.due);
+    const begins = notes.map((_, note) => heard.findIndex(({ bytes }) => bytes[0] === 0x90 && bytes[2] === 1 + note));
+    for (const [note, { step, from, to }] of notes.entries()) {
+      const { due } = heard[begins[note]];
+      expect(due - from).toBeGreaterThanOrEqual(0);
+      expect(due - from).toBeLessThan(step ? 3 : END_LEAD + 3);
+      const end = heard.find((one) => one.due > due);
+      const next = heard.find(({ bytes, due: at }) => bytes[0] === 0x90 && at > due)?.due ?? Number.POSITIVE_INFINITY;
+      expect(end?.bytes[0]).toBe(0x80);
+      const late = (end?.due ?? 0) - Math.max(due, Math.min(to, next));
+      expect(late).toBeLessThan(3);
+      expect(late).toBeGreaterThan(-CLOSE - 3);
+    }
+  }
 });

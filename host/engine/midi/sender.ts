@@ -47,7 +47,7 @@ interface Held extends Route {
 const GLIDE_AHEAD = 1;
 
 const placeOf = ({ device, channel }: Route): string => `${device} ${channel}`;
-const keyOf = ({ device }: Route, { what }: Raised): string => `${device} ${what}`;
+const keyOf = ({ device }: Route, { what, note }: Raised): string => `${device} ${what} ${note ?? ''}`;
 
 export class Sender {
   /** By device and what is held there. */
@@ -76,7 +76,7 @@ export class Sender {
   }
 
   /** Messages that belong together. */
-  private to({ device }: Route, messages: readonly Bytes[], frame = -1, late = 0, raised?: Raised): void {
+  private to({ device }: Route, messages: readonly Bytes[], frame = -1, late = 0, raised?: Raised | null): void {
     this.leaving.push([device, messages, frame < 0 ? null : frame, late, raised]);
   }
 
@@ -150,15 +150,12 @@ export class Sender {
     this.letGo((held) => held.by === 'glide' && !sounding.has(placeOf(held)), frame);
   }
 
-  /** Sends what will have to be let go. A key that is down already comes up first. */
+  /** Sends what will have to be let go. */
   private raise(track: TrackId, by: Held['by'], route: Route, messages: readonly Bytes[], frame = -1, late = 0): void {
-    const raised = raisedBy(messages[0]);
-    if (raised) {
-      const key = keyOf(route, raised);
-      if (typeof by === 'number') this.letGo((_, other) => other === key, frame);
-      this.hold({ ...route, track, by, raised });
-    }
-    this.to(route, messages, frame, late);
+    const left = raisedBy(messages[0]);
+    const raised = left && typeof by === 'number' ? { ...left, note: by } : left;
+    if (raised) this.hold({ ...route, track, by, raised });
+    this.to(route, messages, frame, late, raised);
   }
 
   private hold(one: Held): void {
@@ -182,9 +179,9 @@ export class Sender {
     this.to(route, messages, frame, Math.max(0, this.lateness(pad)), raised);
   }
 
-  private letGo(which: (held: Held, key: string) => boolean, frame = -1): void {
+  private letGo(which: (held: Held) => boolean, frame = -1): void {
     for (const [key, held] of [...this.held]) {
-      if (!which(held, key)) continue;
+      if (!which(held)) continue;
       this.held.delete(key);
       this.to(held, held.raised.rest, frame, 0, { ...held.raised, up: false });
     }

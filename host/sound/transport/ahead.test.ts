@@ -107,11 +107,13 @@ describe('what outside instruments play', () => {
     desk.listener.transport.play(song);
     desk.run(400_000);
     expect(desk.notes().filter(([frame]) => frame < 395_000)).toEqual(heard.filter(([frame]) => frame < 395_000));
-    // Its end may be called off to the last.
+    // A key may want a note to the last, and the end of it all may be called off.
     const told = desk.left.filter(({ event }) => event.frame > 10_000 && event.kind !== 'stop');
-    const early = told.map(({ event, at }) => event.frame - at);
-    expect(Math.min(...early)).toBeGreaterThan(4700);
-    expect(Math.max(...early)).toBeLessThan(4864);
+    const early = (ends: boolean) =>
+      told.flatMap(({ event, at }) => ((event.kind === 'noteOff') === ends ? [event.frame - at] : []));
+    expect(Math.min(...early(false))).toBeGreaterThan(4700);
+    expect(Math.max(...early(false))).toBeLessThan(4864);
+    expect(Math.min(...early(true))).toBeGreaterThanOrEqual(0);
   });
 
   test('edits, cues and other tempi neither drop nor double a note', () => {

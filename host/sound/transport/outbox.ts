@@ -4,6 +4,7 @@
 import type { MidiOut } from './notes';
 
 type NoteOn = Extract<MidiOut, { readonly kind: 'noteOn' }>;
+type NoteOff = Extract<MidiOut, { readonly kind: 'noteOff' }>;
 
 interface Letter {
   readonly event: MidiOut;
@@ -20,8 +21,13 @@ interface Last {
   lag: number;
 }
 
+/** An end that lies closer than this before the next beginning of its track leaves with that, as a share of the lead. */
+const CLOSE = 0.25;
+
 export class Outbox {
   private letters: Letter[] = [];
+  /** Ends on their frames. One that has left would cut a key that a hand plays before it, so they wait until it is time. */
+  private ends: NoteOff[] = [];
   private readonly last = new Map<number, Last>();
   /** Notes that have left without their ends, by handle. */
   private readonly sounding = new Map<number, { readonly event: NoteOn; readonly late: number }>();
@@ -72,23 +78,41 @@ export class Outbox {
         this.letters[kept++] = letter;
         continue;
       }
-      if (this.isHeard(event)) this.leave({ ...event, frame: due }, late, leaving);
+      if (event.kind === 'noteOff') this.ends.push({ ...event, frame: due });
+      else if (this.isHeard(event)) this.leave({ ...event, frame: due }, late, leaving);
       if (!last || at > last.at) this.last.set(late - early, { at, lag });
     }
     this.letters.length = kept;
+    this.end(({ frame }) => frame < now, leaving);
   }
 
   private leave(event: MidiOut, late: number, leaving: MidiOut[]): void {
-    if (event.kind === 'noteOn') this.sounding.set(event.handle, { event, late });
-    if (event.kind === 'noteOff') this.sounding.delete(event.handle);
+    if (event.kind === 'noteOn') {
+      // An end that came behind the next beginning would tie the two.
+      const { track, frame: begun } = event;
+      const close = begun - this.ahead * CLOSE;
+      this.end((end) => end.track === track && end.frame > close && end.frame <= begun, leaving);
+      this.sounding.set(event.handle, { event, late });
+    }
     leaving.push(event);
+  }
+
+  private end(isDue: (end: NoteOff) => boolean, leaving: MidiOut[]): void {
+    if (!this.ends.some(isDue)) return;
+    for (const end of this.ends) {
+      if (!isDue(end)) continue;
+      this.sounding.delete(end.handle);
+      leaving.push(end);
+    }
+    this.ends = this.ends.filter((end) => !isDue(end));
   }
 
   /** Ends what is not to be heard any more. Its own end will find nothing to do. */
   hush(now: number, leaving: MidiOut[]): void {
     for (const { event, late } of this.sounding.values()) {
       if (this.isHeard(event)) continue;
-      this.leave({ ...event, kind: 'noteOff', frame: Math.max(now + late, event.frame + 1) }, late, leaving);
+      this.sounding.delete(event.handle);
+      leaving.push({ ...event, kind: 'noteOff', frame: Math.max(now + late, event.frame + 1) });
     }
   }
 }
