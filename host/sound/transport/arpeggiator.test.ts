@@ -118,6 +118,33 @@ test.each<[string, playing: boolean, before: readonly number[], after: readonly 
   expect([...new Set(player.starts().map(([, pitch]) => pitch))]).toEqual(heard);
 });
 
+test.each([true, false])(
+  'a held arpeggio stays in its key when a pattern of another kit comes, playing: %s',
+  (playing) => {
+    const kits = {
+      kit1: { pad1: { padType: 'poly', pitchMode: 'noteTranspose', arpEnabled: true } },
+      kit2: { pad2: {} },
+    };
+    const scene = (current: PatternId) =>
+      project({
+        kits,
+        patterns: [
+          { transpose: 3, chainMode: 'chain', chainNext: 'pat2' },
+          { kitId: 'kit2', transpose: 7 },
+        ],
+        current,
+      });
+    const player = new Player(scene('pat1'));
+    if (playing) player.send(['transportPlay', 0, false]);
+    player.run(640);
+    player.press('pat1', 60);
+    player.run(BAR);
+    player.take(scene('pat2'));
+    player.run(2 * BAR);
+    expect([...new Set(player.starts().map(([, pitch]) => pitch))]).toEqual([63]);
+  },
+);
+
 test('keys play through a count-in, and join the music where it begins', () => {
   const player = new Player(project({ kits: { kit1: { pad1: { padType: 'poly', arpEnabled: true } } } }));
   player.transport.metronome.leading = true;

@@ -59,6 +59,8 @@ export class Sequencer implements ArpScene {
   private readonly arps = new Map<number, Arpeggiator>();
   /** Arpeggiators of tracks that the playing pattern does not have. */
   private loose: Arpeggiator[] = [];
+  /** What arpeggiators last made of their notes: beside a pattern of another kit they stay in their key. */
+  private readonly lenses = new Map<TrackId, Lens>();
   private project: Project | null = null;
   /** The pattern on screen, and the tempo of what keys play. */
   private viewed: PatternHead | null = null;
@@ -296,8 +298,9 @@ export class Sequencer implements ArpScene {
   heardNote(pad: Pad, pattern: PatternId | null, note: number): number {
     const { place } = this.course;
     const head = patternOf(this.project, pattern) ?? place?.pattern ?? this.viewed;
-    if (!head) return note;
-    return lensOf(pad, head, head.id === place?.pattern.id ? place.transpose : 0)[note];
+    const isThere = head !== null && Object.hasOwn(this.project?.kits[head.kitId]?.pads ?? {}, pad.id);
+    if (isThere) this.lenses.set(pad.id, lensOf(pad, head, head.id === place?.pattern.id ? place.transpose : 0));
+    return this.lenses.get(pad.id)?.[note] ?? note;
   }
 
   cellFrames({ id }: Pad): number {
