@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { type LfoDef, PAD_MIDI_ABSENT, type Pad, type Project } from '../../vocabulary/index';
 import { Player } from './player';
 import { controllerId } from './slots';
-import { cells, project, step } from './transport/fixture';
+import { cells, note, project, step } from './transport/fixture';
 import { MIDI_OUT_SETTINGS } from './transport/midi_out';
 import type { MidiOut } from './transport/notes';
 
@@ -322,3 +322,36 @@ test('a note finds the LFO that begins anew with it where it begins', () => {
   expect(found.length).toBe(4);
   for (const one of found) expect(Math.abs(one - found[0])).toBeLessThan(200);
 });
+
+test.each([
+  ['the same kit', 'kit1', 'pad1'],
+  ['another kit', 'kit2', 'pad2'],
+] as const)(
+  'an arpeggio for an instrument follows the lanes of its own pattern from the first note on, on %s',
+  (_, kitId, pad) => {
+    const lane = (v: number) => ({
+      ...{ id: 'lane1' as const, target: 'arpVelocity', stepCount: 16, lengthBeats: 4, snapToSteps: true },
+      points: [{ t: 0, v, b: 0 }],
+    });
+    const held = { cells: cells(16, { 0: step([note(60, { length: 16 })]) }) };
+    const made = project({
+      kits: {
+        kit1: { pad1: { padType: 'midi', arpEnabled: true } },
+        kit2: { pad2: { padType: 'midi', arpEnabled: true } },
+      },
+      patterns: [
+        { chainMode: 'chain', chainNext: 'pat2', patternBeats: 1, tracks: { pad1: { ...held, lanes: [lane(0.25)] } } },
+        { kitId, tracks: { [pad]: { ...held, lanes: [lane(1)] } } },
+      ],
+    });
+    const player = new Player(RATE, 1, 2);
+    player.goOutside();
+    player.stage(made, 1);
+    player.command(1, ['transportPlay', 0, false]);
+    const notes = play(player, 1).flatMap((one) => (one.kind === 'noteOn' ? [one] : []));
+    const velocities = (second: boolean) =>
+      new Set(notes.filter(({ frame }) => frame >= RATE / 2 === second).map(({ velocity }) => velocity));
+    expect([...velocities(false)]).toEqual([0.25]);
+    expect([...velocities(true)]).toEqual([1]);
+  },
+);

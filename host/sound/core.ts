@@ -156,13 +156,13 @@ export class SoundCore {
    * A parameter of a track as lanes and modulators move it now, or with a frame, as lanes will have moved it there: for the
    * arpeggiator and for MIDI controllers, which are named by their wire ids. No number when the track has no such parameter.
    */
-  value(track: number, paramId: number, frame = -1): number {
+  value(track: number, paramId: number, frame = -1, lanes?: PatternLanes | null, beat?: number): number {
     const deck = this.deckWith(track);
     const found = deck?.trackOf(track);
     if (!deck || !found) return Number.NaN;
     const slot = slotOfParam(found, paramId);
     if (slot < 0) return Number.NaN;
-    return frame < 0 ? found.values[slot] : deck.valueAt(found, slot, frame);
+    return frame < 0 ? found.values[slot] : deck.valueAt(found, slot, frame, lanes, beat);
   }
 
   /** All that sound, of whichever track and kit. */

@@ -328,9 +328,10 @@ export class Deck {
     told.lanes = lanes;
   }
 
-  /** A value of a track as its lanes will have it at that frame. */
-  valueAt(track: Track, slot: number, frame: number): number {
+  /** A value of a track as its lanes will have it at that frame, or on the beat of others that nobody has told of yet. */
+  valueAt(track: Track, slot: number, frame: number, lanes?: PatternLanes | null, beat = 0): number {
     const { told } = this;
+    if (lanes !== undefined) return track.valueUnder(lanesOf(lanes, track), slot, beat);
     if (!told.playing) return track.values[slot];
     // The frame of a note may lie just before its moment.
     return track.valueUnder(

@@ -91,7 +91,7 @@ export class Player {
 
   /** Speaks to outside instruments from now on. */
   goOutside(): void {
-    this.outside = new Ahead(this.transport, (track, param, frame) => this.core.value(track, param, frame));
+    this.outside = new Ahead(this.transport, (...asked) => this.core.value(...asked));
     this.controllers = new Controllers(this.core, this.transport, REMIND_SECONDS * this.rate, this.outside);
   }
 

@@ -2,14 +2,17 @@
 // or, on a MIDI track, onto the list of what leaves for devices.
 
 import type { KitId, PadType, TrackId } from '../../../vocabulary/index';
-import { type Attachment, EVENT, type EventQueue, NOTE_FLAG } from '../events';
+import { type Attachment, EVENT, type EventQueue, NOTE_FLAG, type PatternLanes } from '../events';
 import { edgeOf, frameOf } from './clock';
 
 /** Whatever takes the events: the sound core, or nobody while there is no audio thread. */
 export interface Sink {
   post(...event: Parameters<EventQueue['post']>): unknown;
-  /** A track's parameter as it will sound at a frame, no number for an unknown one: some only the sequencer plays. */
-  value?(track: number, param: number, frame: number): number;
+  /**
+   * A track's parameter as it will sound at a frame, no number for an unknown one: some only the sequencer plays. Further
+   * ahead the music may be on a beat under other lanes.
+   */
+  value?(track: number, param: number, frame: number, lanes?: PatternLanes | null, beat?: number): number;
 }
 
 export const SILENCE: Sink = { post() {} };

@@ -289,9 +289,12 @@ export class Sequencer implements ArpScene {
     return this.course.seed;
   }
 
-  /** The core moves them all. */
+  /** The core moves them all, as lanes have them where the music is heard. Who runs ahead of that says where it is. */
   arpValue(track: number, name: ArpValueName, stored: number, frame: number): number {
-    const heard = this.sink.value?.(track, PARAM_IDS[`arp${name}`], frame) ?? Number.NaN;
+    const { place, clock } = this.course;
+    const lanes = this.outward && place ? (this.project?.lanes[place.pattern.id] ?? null) : undefined;
+    const heard =
+      this.sink.value?.(track, PARAM_IDS[`arp${name}`], frame, lanes, clock.beatAt(frame + 1)) ?? Number.NaN;
     return Number.isNaN(heard) ? stored : heldArpValue(name, heard);
   }
 
