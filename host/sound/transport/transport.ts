@@ -427,7 +427,7 @@ export class Transport {
     this.turn = null;
     this.idleKit = null;
     this.moves++;
-    this.pace(this.now);
+    this.pace(frame);
   }
 
   /** Cues a pattern for the next boundary, or drops the cue. A song and a stopped transport take none. */
