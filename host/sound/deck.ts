@@ -59,7 +59,8 @@ export class Deck {
   private readonly ducks: readonly [Bus, Bus] = [new Bus(), new Bus()];
   private readonly chain: KitChain;
   private readonly fx: Float64Array;
-  private tempo = 120;
+  /** 0 until it is told one. */
+  private tempo = 0;
   private lanes: PatternLanes | null = null;
   /** The newest position that was posted. The sequencer works on the block that is rendered next, and asks about it. */
   private readonly told = { frame: 0, beat: 0, beatsPerFrame: 0, playing: false, lanes: null as PatternLanes | null };
@@ -72,7 +73,7 @@ export class Deck {
   ) {
     this.pulse = { frame, beat: 0, lead: 0, playing: false, beatsPerFrame: 2 / stage.rate, rate: stage.rate, seed };
     this.chain = stage.chains.pop() ?? new KitChain(stage.rate);
-    this.chain.setTempo(this.tempo);
+    this.chain.setTempo(120);
     this.fx = program.fx.slice();
     this.adopt(program, true);
   }
@@ -315,7 +316,7 @@ export class Deck {
     pulse.beatsPerFrame = tempo / 60 / pulse.rate;
     pulse.beat = beat - at * pulse.beatsPerFrame;
     pulse.lead = lead;
-    if (tempo !== this.tempo) this.chain.setTempo(tempo);
+    if (tempo !== this.tempo) this.chain.setTempo(tempo, this.tempo === 0);
     this.tempo = tempo;
   }
 

@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest';
-import { CTRL_PARAM_BASES, type Project } from '../../vocabulary/index';
+import { CTRL_PARAM_BASES, type Project, SYNC_DIVISIONS } from '../../vocabulary/index';
 import { env, lfo } from './fixture';
 import { Player, RENDER_QUALITY, RENDER_SEED } from './player';
 import { makeSound } from './samples';
@@ -169,6 +169,20 @@ test('what the readout says of a song is when it sounds, to the sample', () => {
     'row4 1',
     'row4 2',
   ]);
+});
+
+test('a tape in step repeats the very first note in time', () => {
+  const pads = { pad1: { padType: 'drum', osc1Type: 'noise', voiceDecay: 0.01, delaySend: 1 } };
+  const plain = project({
+    kits: { kit1: pads },
+    patterns: [{ bpm: 180, tracks: { pad1: { cells: cells(16, { 0: step([60]) }) } } }],
+    song: [{}],
+  });
+  const quarter = SYNC_DIVISIONS.findIndex(({ beats }) => beats === 1);
+  const fxParams = { delayType: 'tape', delayWow: 0, delayTimeSync: 1, delayTimeSyncDiv: quarter, insertType: 'none' };
+  const heard = render({ ...plain, kits: { kit1: { ...plain.kits.kit1, fxParams } } }, 512);
+  const after = heard.subarray(RATE / 5, RATE / 2).findIndex((x) => Math.abs(x) > 0.005) + RATE / 5;
+  expect(Math.abs(after - RATE / 3)).toBeLessThan(0.002 * RATE);
 });
 
 test('the stems of a song add up to its mix, whatever its tracks do to each other', () => {

@@ -34,6 +34,9 @@ export interface EchoKnobs {
 }
 
 const FADE_SECONDS = 0.05;
+/** A master's tempo wavers: a time that follows one by less than this share does so only once the tempo holds. */
+const NEAR = 0.005;
+const HOLD_SECONDS = 1;
 const GAP_SECONDS = 0.005;
 const SLIDE_SECONDS = 0.12;
 /** The most by which sliding tape runs too fast or too slow, and the time it takes to change its pace. */
@@ -75,6 +78,8 @@ export class Echo {
   private readonly lengths = new Int32Array(2);
   private readonly oldLengths = new Int32Array(2);
   private fade = 0;
+  /** Frames for which the tempo has yet to hold. */
+  private unsteady = 0;
   /** Where tape reads, between frames. */
   private readonly sliding = new Float64Array(2);
   private readonly speeds = new Float64Array(2);
@@ -104,7 +109,6 @@ export class Echo {
     const frames = Math.max(4, Math.floor(knobs.seconds * rate + 0.5));
     const late = knobs.route === ROUTE.slap ? Math.floor(0.012 * knobs.width * rate) : 0;
     const right = knobs.route === ROUTE.double ? 2 * frames : frames + late;
-    this.line.reach(right + this.margin);
     goal[0] = endless ? 1 : knobs.feedback;
     goal[1] = endless ? 1 : 0;
     goal[2] = knobs.width;
@@ -115,13 +119,33 @@ export class Echo {
     goal[6] = onePole(Math.max(5, knobs.highpass), rate);
     this.wanted[0] = frames;
     this.wanted[1] = right;
-    if (this.fresh) this.settle();
+    if (this.fresh) {
+      this.unsteady = 0;
+      this.settle();
+    }
     this.fresh = false;
+    this.reserve();
+  }
+
+  /** The line keeps as much as it will be read back, and for as long as a reader is still on its way. */
+  private reserve(): void {
+    this.line.reach(Math.max(this.wanted[1], this.readsAt(0), this.readsAt(1)) + this.margin);
   }
 
   /** The tempo is about to change. A time that grows with it must not bring back what has been repeated already. */
   retime(): void {
     this.line.forget(this.readsAt(0) + this.margin, this.readsAt(1) + this.margin);
+    this.unsteady = HOLD_SECONDS * this.rate;
+  }
+
+  /** Whether the readers are to go elsewhere. */
+  private moves(): boolean {
+    const { wanted, lengths } = this;
+    const near = this.unsteady > 0 ? NEAR : 0;
+    for (let side = 0; side < 2; side++) {
+      if (Math.abs(wanted[side] - lengths[side]) > near * lengths[side]) return true;
+    }
+    return false;
   }
 
   private readsAt(side: number): number {
@@ -130,13 +154,13 @@ export class Echo {
 
   /** Everything is where it was going. */
   private settle(): void {
-    const { goal, wanted } = this;
+    const { goal, lengths } = this;
     this.route = this.knobs.route;
     this.through = 1;
     this.now.set(goal);
-    this.lengths.set(wanted);
-    this.oldLengths.set(wanted);
-    this.sliding.set(wanted);
+    if (this.moves()) lengths.set(this.wanted);
+    this.oldLengths.set(lengths);
+    this.sliding.set(lengths);
     this.speeds.fill(0);
     this.wow = goal[4];
     this.bending = false;
@@ -148,7 +172,7 @@ export class Echo {
     const { lengths, oldLengths, wanted, sliding } = this;
     let at = from;
     while (at < to) {
-      if (this.fade === 0 && (lengths[0] !== wanted[0] || lengths[1] !== wanted[1])) {
+      if (this.fade === 0 && this.moves()) {
         oldLengths.set(lengths);
         lengths.set(wanted);
         if (!this.bending && !this.knobs.tape) this.fade = 1;
@@ -171,18 +195,32 @@ export class Echo {
     else {
       this.readWhole(readLeft, 0, frames);
       this.readWhole(readRight, 1, frames);
-      this.fade = Math.max(0, this.fade - frames / (FADE_SECONDS * this.rate));
+      if (this.fade > 0) {
+        this.fade = Math.max(0, this.fade - frames / (FADE_SECONDS * this.rate));
+        if (this.fade === 0 && this.unsteady > 0) this.takeOver();
+      }
       this.sliding[0] = this.lengths[0];
       this.sliding[1] = this.lengths[1];
       this.turn(frames);
     }
     this.write(left, right, from, to, ahead);
     this.line.advance(frames);
+    this.unsteady = Math.max(0, this.unsteady - frames);
     const share = frames / ahead;
     for (let n = 0; n < 5; n++) now[n] = share >= 1 ? goal[n] : now[n] + (goal[n] - now[n]) * share;
     // Filters wander: one that leapt would swallow or spit out the lows all at once.
     const wander = Math.min(1, frames / (PACE_SECONDS * this.rate));
     for (let n = 5; n < 7; n++) now[n] += wander * (goal[n] - now[n]);
+  }
+
+  /** With a slower tempo the new readers come to what the old ones have just let fade out: it comes in as it went. */
+  private takeOver(): void {
+    const { lengths, oldLengths, margin } = this;
+    const faded = FADE_SECONDS * this.rate;
+    for (let side = 0; side < 2; side++) {
+      const heard = oldLengths[side] + faded;
+      if (lengths[side] > heard + margin) this.line.fadeIn(side, heard, faded);
+    }
   }
 
   private readWhole(out: Float64Array, side: number, frames: number): void {
@@ -358,7 +396,9 @@ export class Echo {
     // What lies further back than it has read so far is no longer due, whatever its time is turned to.
     this.line.clear();
     this.memory.fill(0);
+    this.unsteady = Math.max(0, this.unsteady - frames);
     this.settle();
+    this.reserve();
     this.turn(frames);
   }
 }

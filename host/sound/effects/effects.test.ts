@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { describe, expect, test } from 'vitest';
 import {
   EFFECT_TYPE_IDS,
   ENUM_PARAM_TABLES,
@@ -247,29 +247,56 @@ test('a repeat that lies minutes away is waited for, whatever was played before'
 
 const QUARTER = SYNC_DIVISIONS.findIndex(({ beats }) => beats === 1);
 
-test.each([
+describe.each([
   ['kit', 0],
   ['track', 0],
   ['track whose right side takes twice the time', 1],
-])('what the delay of a %s has repeated does not come back with a slower tempo', (place, mode) => {
+])('the delay of a %s, in step', (place, mode) => {
   const rate = 8000;
-  const stored = { insertType: 'none', delayTimeSync: 1, delayTimeSyncDiv: QUARTER, delayFeedback: 0 };
-  const { chain, render } = kit(rate, stored, 'delay');
-  const fx = new PadFx(rate);
-  fx.setType(EFFECT_TYPE_IDS.delay);
-  const heard = (bpm: number, fed: number, tail: number) => {
-    chain.setTempo(bpm);
-    return ordeal(rate, 0, fed, tail, (left, right) => {
-      if (place === 'kit') return render(left, right);
-      fx.set(Float64Array.of(0, 1, 1, mode, 0, 0, 0, 0), 0, 0, true, { beatsPerFrame: bpm / 60 / rate });
-      fx.render(left, right, 0, 64);
-    }).highest;
+  const played = () => {
+    const stored = { insertType: 'none', delayTimeSync: 1, delayTimeSyncDiv: QUARTER, delayFeedback: 0 };
+    const { chain, render } = kit(rate, stored, 'delay');
+    const fx = new PadFx(rate);
+    fx.setType(EFFECT_TYPE_IDS.delay);
+    return (bpm: number, fed: number, tail: number, hz = 0) => {
+      chain.setTempo(bpm);
+      return ordeal(rate, hz, fed, tail, (left, right) => {
+        if (place === 'kit') return render(left, right);
+        fx.set(Float64Array.of(0, 1, 1, mode, 0, 0, 0, 0), 0, 0, true, { beatsPerFrame: bpm / 60 / rate });
+        fx.render(left, right, 0, 64);
+      });
+    };
   };
-  // In the second round it has reached so far back before.
-  for (let round = 0; round < 2; round++) {
-    expect(heard(120, 0.1, 0.7)).toBeGreaterThan(0.1);
-    expect(heard(60, 0, 0.4)).toBeLessThan(1e-3);
-  }
+
+  test('does not bring back with a slower tempo what it has repeated', () => {
+    const heard = played();
+    // In the second round it has reached so far back before.
+    for (let round = 0; round < 2; round++) {
+      expect(heard(120, 0.1, 0.7).highest).toBeGreaterThan(0.1);
+      expect(heard(60, 0, 0.4).highest).toBeLessThan(1e-3);
+    }
+  });
+
+  test('repeats once what is due as the tempo falls', () => {
+    const heard = played();
+    // The 50 blocks of a beat.
+    heard(150, 0.004, 0.39);
+    const once = heard(75, 0, 0.2).highest;
+    expect(once).toBeGreaterThan(0.1);
+    expect(heard(75, 0, 0.4).highest).toBeLessThan(0.4 * once);
+  });
+
+  test('waits with its time until the wavering tempo of a master holds', () => {
+    const heard = played();
+    heard(120.1, 3, 0, 500);
+    // Half a period lies between the two times: on its way from one to the other the tone dips.
+    const dip = (count: number, tempo: (n: number) => number) => {
+      const levels = Array.from({ length: count }, (_, n) => heard(tempo(n), 0.024, 0, 500).last);
+      return Math.min(...levels) / Math.max(...levels);
+    };
+    expect(dip(100, (n) => (n % 12 < 6 ? 119.85 : 120.1))).toBeGreaterThan(0.95);
+    expect(dip(50, () => 119.85)).toBeLessThan(0.8);
+  });
 });
 
 test.each<[string, 'reverb' | 'delay', ParamMap, number, number]>([

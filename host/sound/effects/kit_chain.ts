@@ -95,13 +95,14 @@ export class KitChain {
     this.fresh = false;
   }
 
-  /** Beats per minute; a synced delay follows. */
-  setTempo(tempo: number): void {
+  /** Beats per minute; a synced delay follows. The first one holds at once. */
+  setTempo(tempo: number, first = false): void {
     if (tempo === this.tempo || !(tempo > 0)) return;
     this.tempo = tempo;
-    if (this.fresh) return;
+    if (this.fresh || this.now[FX.delayTimeSync] < 0.5) return;
     this.delay.retime();
     this.delay.set(this.now, tempo);
+    if (first && this.delay.isIdle()) this.delay.clear();
   }
 
   private tune(): void {

@@ -20,8 +20,10 @@ export class LongLine {
   private farthest = 0;
   /** Frames of each side written since it was emptied, as far as they are kept: what lies further back is silence. */
   private readonly filled = new Float64Array(2);
-  /** Whether old frames have been written over, and the frames over which the oldest ones of each side fade in. */
+  /** Whether old frames have been written over. */
   private worn = false;
+  /** How far back each side begins to fade in, infinitely far where nothing does, and the frames that it takes. */
+  private readonly rises = new Float64Array(2).fill(Number.POSITIVE_INFINITY);
   private readonly edges = new Float64Array(2);
 
   /** Pages for `seconds` are made at once, all others when their time comes. */
@@ -58,7 +60,13 @@ export class LongLine {
   private forgetSide(side: number, frames: number): void {
     if (this.filled[side] <= frames) return;
     this.filled[side] = frames;
-    this.edges[side] = Math.floor(EDGE_SECONDS * this.rate);
+    if (this.rises[side] > frames) this.fadeIn(side, frames);
+  }
+
+  /** One side is silent up to so far back, and comes in over `edge` frames. */
+  fadeIn(side: number, frames: number, edge = Math.floor(EDGE_SECONDS * this.rate)): void {
+    this.rises[side] = frames;
+    this.edges[side] = edge;
   }
 
   /** Frames that may be written before `advance`. */
@@ -67,23 +75,28 @@ export class LongLine {
   }
 
   advance(frames: number): void {
-    const { filled, edges } = this;
+    const { filled, rises } = this;
     const size = this.lefts.length * PAGE;
-    for (let side = 0; side < 2; side++) filled[side] = Math.min(size, filled[side] + frames);
+    for (let side = 0; side < 2; side++) {
+      filled[side] = Math.min(size, filled[side] + frames);
+      rises[side] += frames;
+    }
     this.place += frames;
     if (this.place < PAGE) return;
     this.place = 0;
     this.page++;
     // One page more than it takes: the reach may grow while the last one is being written over.
     if (size < this.needed + PAGE) {
-      if (this.worn) edges.fill(Math.floor(EDGE_SECONDS * this.rate));
+      for (let side = 0; side < 2; side++) {
+        if (this.worn && rises[side] === Number.POSITIVE_INFINITY) this.fadeIn(side, size);
+      }
       this.worn = false;
       this.addPage(this.page);
     } else {
       for (let side = 0; side < 2; side++) {
         if (filled[side] < size) continue;
         this.worn = true;
-        edges[side] = 0;
+        rises[side] = Number.POSITIVE_INFINITY;
       }
     }
     if (this.page === this.lefts.length) this.page = 0;
@@ -109,9 +122,10 @@ export class LongLine {
       line = pages[page];
     }
     const oldest = this.filled[side] - back;
+    const rise = this.rises[side] - back;
     const edge = this.edges[side];
-    for (let i = 0; i < frames && oldest + i < edge; i++) {
-      out[i] = oldest + i < 0 ? 0 : (out[i] * (oldest + i)) / edge;
+    for (let i = 0; i < frames && (oldest + i < 0 || rise + i < edge); i++) {
+      out[i] = oldest + i < 0 ? 0 : (out[i] * Math.max(0, rise + i)) / edge;
     }
   }
 
@@ -120,6 +134,6 @@ export class LongLine {
     this.filled.fill(0);
     this.farthest = this.needed;
     this.worn = false;
-    this.edges.fill(0);
+    this.rises.fill(Number.POSITIVE_INFINITY);
   }
 }

@@ -177,6 +177,8 @@ export class PadFx {
     if (effect instanceof PadDelay) {
       const beat = synced ? 1 / (clock.beatsPerFrame * this.rate) : 0;
       if (beat !== effect.beat) {
+        // Nothing is heard of it: it need not go there from where it stood.
+        if (this.slot.isIdle()) effect.clear();
         effect.retime(beat);
         this.slot.retune();
       }
