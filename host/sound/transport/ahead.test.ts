@@ -175,14 +175,19 @@ describe('what outside instruments play', () => {
     const patterns = [60, 62].map((pitch) => ({
       tracks: { pad1: { cells: cells(16, { 0: step([note(pitch, { length: 12 })]) }) } },
     }));
-    const make = (disabled: readonly TrackId[]) =>
-      project({ ...keys, patterns, song: [{ beats: 1, disabled }, { pattern: 'pat2' }] });
-    const desk = new Desk(make([]));
-    const { transport } = desk.listener;
-    transport.play(true);
-    desk.run(22_016);
-    transport.stage(make(['pad1']), 2);
-    desk.run(100_000);
+    const playedBy = (arpEnabled: boolean) => {
+      const kits = { kit1: { pad1: { padType: 'midi', arpEnabled } } };
+      const make = (disabled: readonly TrackId[]) =>
+        project({ kits, patterns, song: [{ beats: 1, disabled }, { pattern: 'pat2' }] });
+      const desk = new Desk(make([]));
+      const { transport } = desk.listener;
+      transport.play(true);
+      desk.run(22_016);
+      transport.stage(make(['pad1']), 2);
+      desk.run(100_000);
+      return desk;
+    };
+    const desk = playedBy(false);
     expect([desk.notes(), desk.notes('noteOff')]).toEqual([
       [
         [0, 60],
@@ -193,6 +198,9 @@ describe('what outside instruments play', () => {
         [96_000, 62],
       ],
     ]);
+    // The first tick there had left already.
+    const arpeggio = playedBy(true).notes();
+    expect(new Set(arpeggio.flatMap(([frame, pitch]) => (frame < 30_000 ? [] : [pitch])))).toEqual(new Set([62]));
   });
 
   test.each([

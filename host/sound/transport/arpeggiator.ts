@@ -26,7 +26,8 @@ interface OpenNote {
   readonly velocity: number;
   /** Whose transpose and scale count; null for where the music is. */
   readonly pattern: PatternId | null;
-  /** Moment of its end; endless while a key is held. */
+  /** Moments of its beginning and its end; endless while a key is held. */
+  start: number;
   end: number;
   played: boolean;
 }
@@ -131,7 +132,7 @@ export class Arpeggiator {
     this.forget(start, true);
     if (this.open.length === ROOM) return;
     const first = this.open.length === 0;
-    this.open.push({ source, pitch, velocity, pattern, end, played: false });
+    this.open.push({ source, pitch, velocity, pattern, start, end, played: false });
     if (!first) return;
     this.step = 0;
     this.ticks = 0;
@@ -144,11 +145,11 @@ export class Arpeggiator {
     for (const note of this.open) if (note.source === source) note.end = Math.min(note.end, frame);
   }
 
-  /** Ends the notes of steps and of keys that have been let go, or with `all` every note. */
-  clear(all: boolean): void {
+  /** Ends the notes of steps and of keys that have been let go, or with `all` every note, if begun before that moment. */
+  clear(all: boolean, begun = Number.POSITIVE_INFINITY): void {
     for (let i = this.open.length - 1; i >= 0; i--) {
-      const { source, end } = this.open[i];
-      if (all || source === 0 || end < Number.POSITIVE_INFINITY) this.open.splice(i, 1);
+      const { source, start, end } = this.open[i];
+      if (start < begun && (all || source === 0 || end < Number.POSITIVE_INFINITY)) this.open.splice(i, 1);
     }
     if (this.open.length === 0) this.next = Number.POSITIVE_INFINITY;
     this.hits = 0;
@@ -164,7 +165,11 @@ export class Arpeggiator {
 
   /** Another tempo moves the first tick, the ends of steps' notes and the hits left of a tick; keys last as they are held. */
   retime(now: number, move: (frame: number) => number): void {
-    for (const note of this.open) if (note.source === 0 && note.end > now) note.end = move(note.end);
+    for (const note of this.open) {
+      if (note.source !== 0) continue;
+      if (note.start > now) note.start = move(note.start);
+      if (note.end > now) note.end = move(note.end);
+    }
     if (this.joined > now) this.joined = move(this.joined);
     if (!this.settings.sync || this.hitAt <= now) return;
     const after = move(this.hitAt + this.hitFrames);

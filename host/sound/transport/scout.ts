@@ -81,7 +81,7 @@ export class Scout extends Transport {
   private hushHere(): void {
     for (const { track, audible } of this.sequencer.lines) {
       const before = this.here.find((other) => other.track.id === track.id);
-      if (!audible && before?.audible) this.notes.release(track.number, this.now, this.now);
+      if (!audible && before?.audible) this.sequencer.silence(track.number, this.now, this.now);
     }
   }
 

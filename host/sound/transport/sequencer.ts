@@ -101,13 +101,18 @@ export class Sequencer implements ArpScene {
   hush(before: readonly Line[], frame: number): void {
     for (const { track, audible } of this.lines) {
       if (audible || !before.find((other) => other.track.id === track.id)?.audible) continue;
-      this.notes.release(track.number, frame);
-      this.arps.get(track.number)?.clear(false);
+      this.silence(track.number, frame);
     }
     const numbers = new Set(this.lines.map(({ track }) => track.number));
     for (const { track } of before) {
       if (!numbers.has(track.number)) this.arps.get(track.number)?.leave();
     }
+  }
+
+  /** Ends what the steps of a track sound, as far as it has begun before the frame `begun`. */
+  silence(track: number, frame: number, begun?: number): void {
+    this.notes.release(track, frame, begun);
+    this.arps.get(track)?.clear(false, begun);
   }
 
   /** Ends what tracks play that are gone: a device would hold their notes for ever. */
