@@ -148,7 +148,8 @@ export class FileStore {
     const response = await packaged(joinPath(sub, name));
     if (!response) return OUT_OF_REACH;
     if (!response.ok) return { ok: false, code: 'NOT_FOUND', message: `There is no preset called "${name}"` };
-    return { ok: true, bytes: new Uint8Array(await response.arrayBuffer()) };
+    const bytes = await response.arrayBuffer().catch(() => null);
+    return bytes ? { ok: true, bytes: new Uint8Array(bytes) } : OUT_OF_REACH;
   }
 
   /** A hold on the whole file, however long it is. */
@@ -331,7 +332,9 @@ export class FileStore {
 
   /** Read once a page. A package without presets has none, which is no failure. */
   private async manifest(): Promise<readonly Packaged[] | null> {
-    this.presets ??= packaged('manifest.json').then((response) => response && (response.ok ? response.json() : []));
+    this.presets ??= packaged('manifest.json')
+      .then((response) => response && (response.ok ? response.json() : []))
+      .catch(() => null);
     const files = await this.presets;
     // The next look may reach them.
     if (!files) this.presets = null;

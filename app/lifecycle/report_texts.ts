@@ -158,7 +158,7 @@ const PINS: { readonly [K in CopyKind]: { readonly origin: string; readonly text
 const NEWER = { origin: 'From a newer version', text: 'A newer version of the app has kept this project aside.' };
 
 /** Copies outlast the version that made them. */
-const pinOf = ({ kind }: Pick<RecoveryPin, 'kind'>) => PINS[kind] ?? NEWER;
+const pinOf = ({ kind }: Pick<RecoveryPin, 'kind'>) => (Object.hasOwn(PINS, kind) ? PINS[kind] : NEWER);
 
 export const pinOrigin = (pin: Pick<RecoveryPin, 'kind'>): string => pinOf(pin).origin;
 

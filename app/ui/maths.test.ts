@@ -73,6 +73,8 @@ test.each([
   ['− 3 dB', false],
   ['50 %', false],
   ['1e-3', false],
+  ['5 cents', false],
+  ['5 cents 3', true],
 ])('whether "%s" would be another number without what belongs to none: %s', (pasted, torn) => {
   expect(isTorn(pasted)).toBe(torn);
 });

@@ -66,7 +66,9 @@ function retype(field: HTMLInputElement, text: string): void {
 function spelled(text: string): string {
   // A half, a square or a digit in a circle would fall apart into other numbers.
   const digits = text.replace(/\p{No}/gu, '').normalize('NFKC');
-  return digits.replace(/[,、。]/g, '.').replace(/[‐-―−ー]/g, '-');
+  const signs = digits.replace(/[,、。]/g, '.').replace(/[‐-―−ー]/g, '-');
+  // A unit may have an "e" that is no exponent.
+  return signs.replace(/\p{L}{2,}/gu, ' ');
 }
 
 /** What belongs to no number does not appear. */

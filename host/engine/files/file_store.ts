@@ -244,10 +244,11 @@ const keyOf = (folder: string, staged: string) => `${folder}/${staged}`;
 
 /** Every change of a folder goes through here; null takes the name out. */
 async function enter(files: IDBObjectStore, [folder, name]: Place, row: Row | null): Promise<void> {
-  if (row) files.put(row, [folder, name]);
+  if (row) await asPromise(files.put(row, [folder, name]));
   else files.delete([folder, name]);
   const listing = await asPromise<readonly Row[] | undefined>(files.get(listingOf(folder)));
-  if (listing) files.put([...listing.filter((one) => one.name !== name), ...(row ? [row] : [])], listingOf(folder));
+  if (!listing) return;
+  await asPromise(files.put([...listing.filter((one) => one.name !== name), ...(row ? [row] : [])], listingOf(folder)));
 }
 
 async function ensured(files: IDBObjectStore, folders: readonly Place[]): Promise<void> {

@@ -7,14 +7,16 @@ import { bytesReader } from './memory';
 /** Null when no such preset is packaged. */
 export async function openPreset(base: string, path: string): Promise<Reader | null> {
   const folder = new URL('presets/', base);
-  const load = async (address: string) => {
-    const answer = await fetch(new URL(address, folder), { cache: 'no-store' }).catch(() => {
+  const load = async <T>(address: string, read: (answer: Response) => Promise<T>): Promise<T | null> => {
+    try {
+      const answer = await fetch(new URL(address, folder), { cache: 'no-store' });
+      return answer.ok ? await read(answer) : null;
+    } catch {
       throw new FileTrouble('IO', UNFETCHED);
-    });
-    return answer.ok ? answer : null;
+    }
   };
-  const manifest: { readonly name: string }[] = (await (await load('manifest.json'))?.json()) ?? [];
-  if (!manifest.some(({ name }) => name === path)) return null;
-  const file = await load(path.split('/').map(encodeURIComponent).join('/'));
-  return file && bytesReader(new Uint8Array(await file.arrayBuffer()));
+  const manifest = await load<readonly { readonly name: string }[]>('manifest.json', (answer) => answer.json());
+  if (!manifest?.some(({ name }) => name === path)) return null;
+  const bytes = await load(path.split('/').map(encodeURIComponent).join('/'), (answer) => answer.arrayBuffer());
+  return bytes && bytesReader(new Uint8Array(bytes));
 }

@@ -1,7 +1,7 @@
 /** Projects kept aside, until the user brings one back or discards them all. */
 import type { CopyKind } from '../../../vocabulary';
 import type { BranchRow } from '../store/branches';
-import type { Database } from './database';
+import { asPromise, type Database } from './database';
 
 /** A project as it was saved, with what was changed after that. */
 export interface KeptProject {
@@ -45,9 +45,11 @@ export class Copies {
     const kept = kind !== 'recovery';
     const others = kept ? [] : (await this.all()).filter((copy) => !copy.kept && copy.name !== name);
     const old = others.sort((one, other) => other.at - one.at).slice(RECOVERIES - 1);
-    await (await this.database)?.write(['copies'], ({ copies }) => {
-      for (const copy of old) copies.delete(copy.name);
-      copies.put({ name, at, text, kind, kept, ...(rows?.length ? { rows } : null) } satisfies Copy, name);
+    await (await this.database)?.write(['copies'], async ({ copies }) => {
+      const copy: Copy = { name, at, text, kind, kept, ...(rows?.length ? { rows } : null) };
+      await asPromise(copies.put(copy, name));
+      // Only behind that: a browser may take these out although the new one was refused.
+      for (const one of old) copies.delete(one.name);
     });
   }
 

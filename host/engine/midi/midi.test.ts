@@ -208,6 +208,18 @@ describe('keys', () => {
     expect(notes([0x81, 60, 0])).toEqual(['outsideNoteOff 60']);
   });
 
+  it('end with their own device, also beside one whose name goes on with a number', () => {
+    desk.plug('Keys', 'Keys 1');
+    desk.midi.rig.patch({ midiInRoute: 'selected', midiInputId: '@perTrack' });
+    desk.road.send('setUiSelection', desk.synth, -1, false, false, false);
+    desk.hear(`${KEYS} 1`, [0x91, 60, 99]);
+    desk.said();
+    desk.hear(KEYS, [0xb0, 123, 0]);
+    expect(desk.said()).toEqual([]);
+    desk.hear(`${KEYS} 1`, [0xb1, 123, 0]);
+    expect(desk.said()).toEqual([['outsideNoteOff', desk.synth, 60]]);
+  });
+
   it('write into the selected step, and are recorded while the music runs', () => {
     const { cursor } = desk.store.project;
     desk.road.send('setUiSelection', desk.synth, 3, false, false, false);

@@ -60,8 +60,8 @@ const PAUSE = 500;
 
 /** Whether it has one value only, as a program and a pressure do. */
 const isShort = ([status]: Raw): boolean => status >> 4 === 0xc || status >> 4 === 0xd;
-/** A device's channel. */
-const sourceOf = (device: string, channel: number): string => `${device} ${channel}`;
+/** A device's channel. Names may end in a number, and have no line break. */
+const sourceOf = (device: string, channel: number): string => `${device}\n${channel}`;
 const keyOf = (control: Control): string => `${control.kind}:${control.address}`;
 const isPedal = ([control]: readonly Control[]): boolean => control?.kind === 'cc' && control.address === SUSTAIN;
 

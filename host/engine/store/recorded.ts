@@ -9,6 +9,7 @@ import {
   type NoteId,
   type PatternId,
   type Project,
+  type StepList,
   type TrackId,
 } from '../../../vocabulary';
 import { widened } from './edits/cells';
@@ -49,12 +50,23 @@ export function withPlayedNote(
   return withSteps(project, pattern, track, withCell(steps, cell, stepRecord(step)));
 }
 
-/** The note ended: it gets its length, wherever in the pattern it stands by now. With another kit its track is another. */
-export function withPlayedLength(project: Project, pattern: PatternId, id: NoteId, length: number): Project {
+/**
+ * The note ended: it gets its length, wherever in the pattern it stands by now. With another kit its track is another.
+ * `found`: its place in steps that many states of the project share.
+ */
+export function withPlayedLength(
+  project: Project,
+  pattern: PatternId,
+  id: NoteId,
+  length: number,
+  found = new Map<StepList, number>(),
+): Project {
   const cells = project.cells[pattern] ?? {};
   for (const track of Object.keys(cells) as TrackId[]) {
-    const at = cells[track].findIndex((step) => step?.notes.some((note) => note.id === id));
-    const step = cells[track][at];
+    const list = cells[track];
+    const at = found.get(list) ?? list.findIndex((one) => one?.notes.some((note) => note.id === id));
+    found.set(list, at);
+    const step = list[at];
     if (!step) continue;
     const { steps, timing } = partOf(project, pattern, track);
     const held = (note: Note) => noteRecord({ ...note, length: heldTo(length, MIN_NOTE_LENGTH, timing.steps) });

@@ -2,7 +2,17 @@
  * The project store: the one place where the project changes. It runs operations over the tree, keeps history, clipboards
  * and the saved mark beside it, and tells its listeners what moved.
  */
-import type { CurvePoint, KitId, Lane, LoosePoint, NoteId, PatternId, Project, TrackId } from '../../../vocabulary';
+import type {
+  CurvePoint,
+  KitId,
+  Lane,
+  LoosePoint,
+  NoteId,
+  PatternId,
+  Project,
+  StepList,
+  TrackId,
+} from '../../../vocabulary';
 import { Fault, idOf, idOrNone } from '../fault';
 import { type BranchRow, isFollow, withBranches } from './branches';
 import { operations } from './edits';
@@ -252,7 +262,8 @@ export class ProjectStore {
 
   /** The end of a recorded note: wherever an undo or redo leads, a note that is there has been held so long. */
   recordNoteLength(pattern: PatternId, note: NoteId, length: number): number {
-    const again = (tree: Project) => withPlayedLength(tree, pattern, note, length);
+    const found = new Map<StepList, number>();
+    const again = (tree: Project) => withPlayedLength(tree, pattern, note, length, found);
     const own = [`steps:${pattern}`] as const;
     return this.attempt(() =>
       this.change(again(this.project), own, { kind: 'record' }, false, { again, always: true }),
