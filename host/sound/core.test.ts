@@ -267,6 +267,8 @@ describe('voices', () => {
     ['amplitude modulation at the same pitch', { ...beside, osc2Mod: 'am1' }],
     ['the fold of an uneven square', pulse],
     ['the fold of a bent one', { ...pulse, osc1Pd: 0.3 }],
+    ['the fold of a high one', { ...pulse, osc1Octave: 4, osc1Fold: 1 }],
+    ['the fold of a bent sine', { osc1Pd: 0.5, osc1Fold: 0.2 }],
   ])('%s leaves no offset', (_, more) => {
     const params: ParamMap = { ...SINE, ...more };
     const wave = new Table([{ params }]).note(1, 0, 69).render(48000).subarray(24000);

@@ -41,16 +41,20 @@ function folded(x: number): number {
   return place <= 1 ? place : 2 - place;
 }
 
+/** What is left of the balance of a square that is folded. */
+function leaning(width: number, amount: number): number {
+  if (amount === 0) return 0;
+  const drive = 1 + 7 * amount;
+  return width * folded(drive * (2 - 2 * width)) + (1 - width) * folded(-2 * width * drive);
+}
+
 /**
  * A square stands on two heights, and where it is uneven it balances only as long as neither is folded. Tells `fold` what
- * offset to take away; `memory` holds at `i` the one it took away last.
+ * offset to take away; `centre` is left with what softer edges or a bend change about it.
  */
-export function balance(memory: Float64Array, i: number): void {
-  const width = run[RUN.shapeTo];
-  const drive = 1 + 7 * run[RUN.foldTo];
-  const mean = width * folded(drive * (2 - 2 * width)) + (1 - width) * folded(-2 * width * drive);
-  run[RUN.offset] = memory[i];
-  run[RUN.offsetTo] = memory[i] = run[RUN.foldTo] > 0 ? mean : 0;
+export function balance(): void {
+  run[RUN.offset] = leaning(run[RUN.shape], run[RUN.fold]);
+  run[RUN.offsetTo] = leaning(run[RUN.shapeTo], run[RUN.foldTo]);
 }
 
 /**
@@ -72,4 +76,15 @@ export function centre(
     out[n] -= offset;
   }
   memory[i] = offset;
+}
+
+/** The wave is no longer centred: what was taken away comes back within the stretch, as it would click all at once. */
+export function letGo(out: Float32Array, from: number, to: number, memory: Float64Array, i: number): void {
+  const step = memory[i] / (to - from);
+  let offset = memory[i];
+  for (let n = from; n < to; n++) {
+    offset -= step;
+    out[n] -= offset;
+  }
+  memory[i] = 0;
 }

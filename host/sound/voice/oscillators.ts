@@ -35,7 +35,7 @@ import {
   SYNC,
 } from './cross';
 import { addWave, CyclicState, chooseWave, markRestarts, renderBentWave, renderWave, singleWave } from './cyclic';
-import { balance, centre, fold } from './fold';
+import { balance, centre, fold, letGo } from './fold';
 import { NoiseState, renderNoise } from './noise';
 import { OSCILLATORS, Pitch } from './pitch';
 import { renderSample, SamplerState } from './sampler';
@@ -76,7 +76,7 @@ export class Oscillators {
   private readonly folded: Float64Array;
   private readonly foldedRight: Float64Array;
   private readonly offsets: Float64Array;
-  /** Of folded squares. */
+  /** Of folded waves. */
   private readonly foldedOffsets: Float64Array;
   /** Of waves that others have multiplied. */
   private readonly scaledOffsets: Float64Array;
@@ -458,13 +458,14 @@ export class Oscillators {
     run[RUN.foldTo] = values[k * OSC_STRIDE + OSC.Fold];
     if (run[RUN.fold] === 0 && run[RUN.foldTo] === 0) return stereo;
     const { foldedOffsets } = this;
-    if (run[RUN.fold] === 0) foldedOffsets[j] = 0;
     run[RUN.offset] = run[RUN.offsetTo] = 0;
     const isSquare = type === OSC_TYPE_IDS.square;
-    if (isSquare && !bent) balance(foldedOffsets, j);
+    if (isSquare) balance();
     fold(wave, from, to, this.folded, j);
     if (stereo) fold(waveRight, from, to, this.foldedRight, j);
-    if (isSquare && bent) centre(wave, from, to, foldedOffsets, j, this.rate);
+    if (run[RUN.foldTo] > 0 && acyclic[type] === 0 && (isSquare || bent)) {
+      centre(wave, from, to, foldedOffsets, j, this.rate);
+    } else if (foldedOffsets[j] !== 0) letGo(wave, from, to, foldedOffsets, j);
     return stereo;
   }
 
