@@ -39,8 +39,8 @@ export class FakeBrowser {
   now = 0;
   /** Values that the database does not take; what was written with them is completed all the same, as WebKit does it. */
   refused: (value: unknown) => boolean = () => false;
-  /** Hears of a store that is about to be cleared. */
-  onClear: (store: string) => void = () => {};
+  /** Hears of a record that is about to be deleted. */
+  onDelete: (store: string, value: unknown) => void = () => {};
   private turn = 0;
   private tasks: Task[] = [];
   private readonly database = new Storage(this);
@@ -393,12 +393,10 @@ class Work {
         }),
       delete: (what: Key | Range) =>
         this.ask(() => {
-          for (const key of what instanceof Range ? keys(what) : [what]) set(key, undefined);
-        }),
-      clear: () =>
-        this.ask(() => {
-          this.browser.onClear(name);
-          for (const key of keys()) set(key, undefined);
+          for (const key of what instanceof Range ? keys(what) : [what]) {
+            this.browser.onDelete(name, table.get(key));
+            set(key, undefined);
+          }
         }),
     };
   }

@@ -60,9 +60,9 @@ export class AppRecovery {
   /** Known before Settings opens, which would jump if its first section came late. */
   async _askForPins(this: PelmatraApp): Promise<void> {
     const pins = await this.engine.recoveryPins();
-    const same = JSON.stringify(pins) === JSON.stringify(this._recoveryPins);
+    if (JSON.stringify(pins) === JSON.stringify(this._recoveryPins)) return;
     this._recoveryPins = pins;
-    if (!same && this.activeView === 'settings') this._renderMidiSetup();
+    if (this.activeView === 'settings') this._renderMidiSetup();
   }
 
   /** Stands above everything else in Settings, and only while there is something to go back to. */
@@ -86,11 +86,11 @@ export class AppRecovery {
   }
 
   async _discardPins(this: PelmatraApp): Promise<void> {
-    const { _arrivals } = this;
-    const what = discardText(this._recoveryPins);
+    const { _arrivals, _recoveryPins } = this;
+    const what = discardText(_recoveryPins);
     if (!(await this._openConfirmDialog('Discard recovery saves', what, true, 'Discard'))) return;
-    // Of what stood here when one was asked, a copy may be all that is left.
-    if (_arrivals !== this._arrivals) return this._discardPins();
+    // There are more by now, or what stood here when one was asked is only a copy any more.
+    if (_arrivals !== this._arrivals || _recoveryPins !== this._recoveryPins) return this._discardPins();
     await this.engine.recoveryDismiss();
     await this._askForPins();
   }

@@ -1,7 +1,7 @@
 /** Projects kept aside, until the user brings one back or discards them all. */
 import type { CopyKind } from '../../../vocabulary';
 import type { BranchRow } from '../store/branches';
-import { asPromise, type Database } from './database';
+import { asPromise, type Database, type Item } from './database';
 
 /** A project as it was saved, with what was changed after that. */
 export interface KeptProject {
@@ -22,18 +22,33 @@ interface Copy extends KeptProject {
 const RECOVERIES = 5;
 
 export class Copies {
+  /** The names that were last listed, with the time of each, which one that cannot be read does not tell. */
+  private listed: ReadonlyMap<IDBValidKey, number | undefined> | null = null;
+
   constructor(private readonly database: Promise<Database | null>) {}
 
   async list(): Promise<{ name: string; at: number; bytes: number; kind: CopyKind }[]> {
-    return (await this.all())
+    const items = await this.items();
+    this.listed = new Map(items.map(({ key, value }) => [key, value?.at]));
+    return readable(items)
       .map(({ name, at, text, kind = 'recovery' }) => ({ name, at, bytes: new Blob([text]).size, kind }))
       .sort((one, other) => other.at - one.at);
   }
 
+  /** Those that were listed: what another tab has kept since then was not meant. */
   async discard(): Promise<number> {
-    const { length } = await this.list();
-    await (await this.database)?.write(['copies'], ({ copies }) => copies.clear());
-    return length;
+    if (!this.listed) await this.list();
+    const { listed } = this;
+    let count = 0;
+    await (await this.database)?.write(['copies'], async ({ copies }) => {
+      for (const [name, at] of listed ?? []) {
+        const copy = await asPromise<Copy | undefined>(copies.get(name)).catch(() => undefined);
+        if (copy && copy.at !== at) continue;
+        copies.delete(name);
+        if (copy) count++;
+      }
+    });
+    return count;
   }
 
   async read(name: string): Promise<KeptProject | null> {
@@ -43,7 +58,7 @@ export class Copies {
   /** The same project is kept once; one with a name of its own takes the place of what had that name. */
   async keep({ text, at, rows }: KeptProject, kind: CopyKind, name = `${kind} ${at}`): Promise<void> {
     const kept = kind !== 'recovery';
-    const others = kept ? [] : (await this.all()).filter((copy) => !copy.kept && copy.name !== name);
+    const others = kept ? [] : readable(await this.items()).filter((copy) => !copy.kept && copy.name !== name);
     const old = others.sort((one, other) => other.at - one.at).slice(RECOVERIES - 1);
     await (await this.database)?.write(['copies'], async ({ copies }) => {
       const copy: Copy = { name, at, text, kind, kept, ...(rows?.length ? { rows } : null) };
@@ -57,8 +72,9 @@ export class Copies {
     await (await this.database)?.write(['copies'], ({ copies }) => copies.delete(name), 'relaxed');
   }
 
-  private async all(): Promise<Copy[]> {
-    const items = (await (await this.database)?.readAll<Copy>('copies')) ?? [];
-    return items.flatMap(({ value }) => value ?? []);
+  private async items(): Promise<Item<Copy>[]> {
+    return (await (await this.database)?.readAll<Copy>('copies')) ?? [];
   }
 }
+
+const readable = (items: readonly Item<Copy>[]): Copy[] => items.flatMap(({ value }) => value ?? []);

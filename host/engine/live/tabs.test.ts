@@ -205,6 +205,20 @@ test.each(['is open', 'sleeps'])('what stands only in a tab that %s outlives a d
   expect(await copies(first)).toEqual([['a', 'stray']]);
 });
 
+test('a copy that was not listed yet outlives a discard of all copies', async () => {
+  const [first, second] = await twoTabs();
+  expect(await copies(first)).toEqual([]);
+  await edited(second, 'stray');
+  await second.end('closed');
+  const discard = () => first.ask(() => first.live.discardCopies());
+  discard();
+  await browser.pass(100);
+  expect(await copies(first)).toEqual([['a', 'stray']]);
+  discard();
+  await browser.pass(100);
+  expect(await copies(first)).toEqual([]);
+});
+
 test.each(['null', '{"description":"opened"}'])('%s in a second tab, as a file holds it, is no copy', async (text) => {
   const [first, second] = await twoTabs();
   const load = async () => {
@@ -522,12 +536,14 @@ async function played(seed: number): Promise<string[]> {
   const open = () => all.filter(({ tab }) => !tab.gone);
   /** What files of the user’s hold. */
   const filed = new Set<string>();
-  /** What only copies held when all were discarded. */
+  /** What only copies held that were discarded. */
   const discarded = new Set<string>();
-  browser.onClear = (store) => {
+  const discarding = new Set<OpenTab>();
+  browser.onDelete = (store, value) => {
+    if (store !== 'copies' || !open().some((one) => discarding.has(one))) return;
     const owner = open().find(({ live }) => live.owns);
     const there = notesAmong([browser.look(['saves', 'newest']), owner?.notes]);
-    for (const note of notesStored(store)) if (!there.includes(note)) discarded.add(note);
+    for (const note of notesAmong(value)) if (!there.includes(note)) discarded.add(note);
   };
   let notes = 0;
   const passing = async (ms: number) => {
@@ -562,7 +578,11 @@ async function played(seed: number): Promise<string[]> {
       one.begin(`n${notes}`, true);
     },
     discard: (one) => {
-      one.ask(() => one.live.discardCopies());
+      one.ask(async () => {
+        discarding.add(one);
+        await one.live.discardCopies();
+        discarding.delete(one);
+      });
       return browser.pass(60);
     },
     reload: async (one) => {
