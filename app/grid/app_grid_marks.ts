@@ -50,8 +50,8 @@ export class AppGridMarks {
 
   _paintPadButtonSelection(this: PelmatraApp): void {
     const { selectedPad } = this;
-    for (const button of document.querySelectorAll<HTMLElement>('.seq-pad-btn')) {
-      light(button, Number.parseInt(button.dataset.pad ?? '', 10) === selectedPad, 'selected');
+    for (const button of document.querySelectorAll<HTMLElement>('.seq-pad-btn[data-pad]')) {
+      light(button, Number(button.dataset.pad) === selectedPad, 'selected');
     }
   }
 

@@ -746,10 +746,10 @@ describe('what is recorded', () => {
     const bench = new Bench();
     const [track] = bench.tracks;
     const points = () => bench.project.lanes[bench.slot]?.[track]?.[0]?.points.length ?? 0;
-    const sweep = (v: number, begins = false) => {
+    const sweep = (v: number, begins = false, ends = false) => {
       const controller = gesture ? null : begins ? 'begins' : 'goesOn';
-      const add = (old: readonly LoosePoint[]) => [...old, { t: v, v, b: 0 }];
-      bench.store.recordLanePoints(bench.slot, track, 'gain', add, controller, gesture);
+      const add = (old: readonly LoosePoint[]) => (ends && !old.length ? old : [...old, { t: v, v, b: 0 }]);
+      bench.store.recordLanePoints(bench.slot, track, 'gain', add, controller, gesture, ends);
     };
     sweep(0.1, true);
     for (const at of [2, 3, 4]) {
@@ -761,6 +761,9 @@ describe('what is recorded', () => {
     for (let notes = 0; notes < 3; notes++) bench.store.undo();
     // One and the same: a long sweep would otherwise fill the memory, and every point take longer.
     expect(bench.project.lanes).toBe(lanes);
+    // The hand lets go only now.
+    sweep(0.5, false, true);
+    expect([points(), ...bench.depths]).toEqual([5, 1, 3]);
     bench.store.undo();
     expect(points()).toBe(0);
   });

@@ -281,6 +281,7 @@ export class ProjectStore {
     change: (points: readonly CurvePoint[], lane: Lane) => readonly LoosePoint[],
     controller: 'begins' | 'goesOn' | null = null,
     gesture?: number,
+    always = false,
   ): number {
     return this.attempt(() => {
       const stroke = strokeInto(pattern, track, target, change, this.desk);
@@ -288,7 +289,7 @@ export class ProjectStore {
       if (controller === 'begins') this.history.letGo();
       const again = (tree: Project) => unlessRefused(tree, () => stroke(tree));
       const own = [`automation:${pattern}`] as const;
-      return this.change(next, own, { kind: 'record' }, controller !== null, { gesture, again });
+      return this.change(next, own, { kind: 'record' }, controller !== null, { gesture, again, always });
     });
   }
 

@@ -32,6 +32,7 @@ export interface TakeStore {
     change: (points: readonly CurvePoint[]) => readonly CurvePoint[],
     controller: 'begins' | 'goesOn' | null,
     gesture?: number,
+    always?: boolean,
   ): number;
 }
 
@@ -71,7 +72,7 @@ export class Takes {
       if (!rest) return false;
       // The sweep may have been taken back, or its lane deleted, before the hand let go.
       const stands = ({ t, v }: CurvePoint) => t === rest.since && v === rest.v;
-      return layInto(store, rest, (old) => (old.some(stands) ? layPoint(old, rest) : old));
+      return layInto(store, rest, (old) => (old.some(stands) ? layPoint(old, rest) : old), true);
     }
     return this.layPoint(one, store);
   }
@@ -114,9 +115,10 @@ function layInto(
   store: TakeStore,
   { pattern, track, target, controller, since, gesture }: RecordedPoint,
   change: (points: readonly CurvePoint[]) => readonly CurvePoint[],
+  always = false,
 ): boolean {
   const stroke = !controller ? null : since === null ? 'begins' : 'goesOn';
-  return store.recordLanePoints(pattern, track, target, change, stroke, gesture) > 0;
+  return store.recordLanePoints(pattern, track, target, change, stroke, gesture, always) > 0;
 }
 
 /** Whether a stroke has swept the place `at` on its way from `since` to `t`. The lane may have come round in between. */
