@@ -75,3 +75,18 @@ test('steps that are told ahead and hands that want the same key: each note has 
     }
   }
 });
+
+test('a note that has the number of one before ends too', () => {
+  const sent: (readonly [due: number, status: number])[] = [];
+  const instrument = new Instrument({ send: ([status], due = 0) => sent.push([due, status]) });
+  const raised = { what: 'key', rest: [[0x80, 60, 0]], note: 1 };
+  for (const [up, due] of [
+    [true, 10],
+    [false, 50],
+    [true, 50],
+    [false, 20],
+  ] as const) {
+    instrument.send(up ? [[0x90, 60, 9]] : raised.rest, due, 0, { ...raised, up });
+  }
+  expect(sent.toSorted(([a], [b]) => a - b).map(([, status]) => status)).toEqual([0x90, 0x80, 0x90, 0x80]);
+});

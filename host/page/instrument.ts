@@ -113,12 +113,14 @@ export class Instrument {
   }
 
   private lift(due: number, now: number, { what, note, rest }: Raised): void {
-    const mine = this.pressesOf(what, now).find(([{ raised }]) => raised.note === note);
+    // A new audio thread counts its notes anew.
+    const isMine = ({ raised, end }: Press) => raised.note === note && end === Number.POSITIVE_INFINITY;
+    const mine = this.pressesOf(what, now).findLast(([press]) => isMine(press));
     if (!mine) return;
     const [press, until] = mine;
     const end = Math.max(due, press.at + LEAST_MS);
-    // Another note has taken the key, or will just then.
-    if (end < until - HAIR_MS && this.handOver(rest, end, now)) press.end = end;
+    // Another note may have taken the key, or will just then.
+    if (end >= until - HAIR_MS || this.handOver(rest, end, now)) press.end = end;
   }
 
   /** Brings everything to rest, what is still to begin included. Answers whether there was anything. */
