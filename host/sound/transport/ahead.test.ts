@@ -203,6 +203,19 @@ describe('what outside instruments play', () => {
     expect(new Set(arpeggio.flatMap(([frame, pitch]) => (frame < 30_000 ? [] : [pitch])))).toEqual(new Set([62]));
   });
 
+  test('a Stop just before another kit leaves instruments with the programs of the one that played', () => {
+    const kits = { kit1: { pad1: { padType: 'midi' } }, kit2: { pad2: { padType: 'midi' } } };
+    const patterns = [{ chainMode: 'chain', chainNext: 'pat2', patternBeats: 1 } as const, { kitId: 'kit2' } as const];
+    const desk = new Desk(project({ kits, patterns }));
+    const { transport } = desk.listener;
+    transport.play(false);
+    desk.run(22_016);
+    transport.stop();
+    desk.run(48_000);
+    const patches = desk.left.flatMap(({ event }) => (event.kind === 'patch' ? [event] : []));
+    expect(patches.toSorted((a, b) => a.frame - b.frame).map(({ kit }) => kit)).toEqual(['kit1', 'kit2', 'kit1']);
+  });
+
   test.each([
     [60, 240],
     [240, 60],

@@ -129,6 +129,11 @@ export class Ahead {
   private stop(): void {
     const { main, scout } = this;
     this.outbox.recall(main.now < scout.reached ? -1 : main.now);
+    const [kit] = main.course.kits;
+    // Instruments are ready for the next kit already, which will not come.
+    if (this.started && !main.playing && scout.course.kits[0] !== kit) {
+      this.outbox.put({ kind: 'patch', frame: scout.now, kit }, 0, this.lead);
+    }
     scout.now = main.now;
     scout.stop();
     this.told.clear();
