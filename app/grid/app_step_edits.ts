@@ -28,9 +28,14 @@ export class AppStepEdits {
     return this._selTrack === track && this.selectedStep === step;
   }
 
-  /** The panel beside the grid, when it shows a step. A closed drawer is drawn when it opens, and costs no key its time. */
+  /**
+   * The panel beside the grid, when it shows a step. A closed drawer is drawn when it opens, and costs no key its time: only
+   * the grid tells what it will show.
+   */
   _drawStepView(this: PelmatraApp): void {
-    if (this.sidebarMode === 'step' && (!this.portraitMode || this._drawerOpen())) this._scheduleSidebarRender();
+    if (this.sidebarMode !== 'step') return;
+    if (!this.portraitMode || this._drawerOpen()) this._scheduleSidebarRender();
+    else this._syncSidebarTargetClass();
   }
 
   _emitCreateStep(this: PelmatraApp, track: TrackId, stepIdx: number, span: number): void {

@@ -3,7 +3,7 @@
 
 import { clampTo } from '../../vocabulary';
 import { installMixin, type PelmatraApp } from '../shell/app';
-import { appears, byId, claimTouches, tabStops } from '../ui';
+import { appears, byId, claimTouches, tabStops, uncovered } from '../ui';
 
 /** Pixels sideways up to which a press on the handle is a tap. */
 const TAP_SLOP = 8;
@@ -122,7 +122,7 @@ export class AppDrawer {
   _closeSidebar(this: PelmatraApp): void {
     // Who presses there now has aimed at the panel.
     if (this._drawerOpen()) {
-      for (const part of document.querySelectorAll(COVERED)) appears(part, null, this._drawerPanelWidth());
+      for (const part of document.querySelectorAll(COVERED)) uncovered(part, this._drawerPanelWidth());
     }
     setOpen(false);
   }
@@ -191,9 +191,11 @@ export class AppDrawer {
           furthest = Math.max(furthest, Math.abs(dx));
           this._drawerDragTo(clampTo(rest + dx, -width, 0), width);
         },
-        ({ clientX }) => {
+        ({ clientX, type }) => {
           const dx = clientX - press.clientX;
           if (!isDragged(handle)) return;
+          // Taken away: the phone reads it as Back, and says so next.
+          if (type === 'pointercancel') return this._drawerSettle(wasOpen);
           const tapped = furthest <= TAP_SLOP;
           const towardsOther = wasOpen ? dx < 0 : dx > 0;
           this._drawerSettle(tapped || (towardsOther && carriesDrawer(dx, width)) ? !wasOpen : wasOpen);

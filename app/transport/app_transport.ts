@@ -3,7 +3,7 @@
 
 import type { RemoteTransportEvent } from '../../vocabulary';
 import { installMixin, type PelmatraApp } from '../shell/app';
-import { appears, byId, type ElementId, eventManager, isUnseen, light } from '../ui';
+import { appears, byId, type ElementId, eventManager, isUnseen, light, pressedAt } from '../ui';
 import { trailOf } from './playhead';
 
 export class AppTransport {
@@ -47,10 +47,11 @@ export class AppTransport {
       }
       menu.classList.toggle('hidden');
     });
-    document.addEventListener('click', ({ target, timeStamp }) => {
+    document.addEventListener('click', (event) => {
+      const { target } = event;
       // What surrounds the menu on the screen is a part of it. A finger that was down before means something else.
       const beside = target === menu || !menu.contains(target as Node);
-      if (beside && !button.contains(target as Node) && !isUnseen(menu, timeStamp)) menu.classList.add('hidden');
+      if (beside && !button.contains(target as Node) && !isUnseen(menu, pressedAt(event))) menu.classList.add('hidden');
     });
   }
 

@@ -193,6 +193,9 @@ export function isDoubleTap(tap: Trace = {}, name?: string, within = DOUBLE_TAP_
   return isSecond;
 }
 
+/** When the press began that a click ends. */
+export const pressedAt = (click: MouseEvent): number => pressOf(click)?.at ?? click.timeStamp;
+
 /** Whether a touch means nothing to what it lies on: it may still scroll. */
 export function isIdleTouch({ changedTouches }: TouchEvent): boolean {
   return [...changedTouches].every(({ identifier }) => pressUnder(identifier)?.idle);

@@ -17,16 +17,18 @@ const surfaces = new WeakMap<Element, Surface>();
 /** Drawn in place of others, and not yet noticed. */
 const redrawn = new WeakSet<Element>();
 
-/** Tells that a surface appears now, up to an edge, or shows something else but for the parts that stay. */
-export function appears(
-  surface: Element | null,
-  staying: string | null = null,
-  edge: number = Number.POSITIVE_INFINITY,
-): void {
+/** Tells that a surface appears now, or shows something else but for the parts that stay. */
+export function appears(surface: Element | null, staying: string | null = null): void {
   if (!surface) return;
+  const edge = Number.POSITIVE_INFINITY;
   surfaces.set(surface, { at: Number.POSITIVE_INFINITY, staying, edge });
   // Behind the paint.
   requestAnimationFrame(() => setTimeout(() => surfaces.set(surface, { at: performance.now(), staying, edge })));
+}
+
+/** Tells that what was covered up to an edge is free again. It comes without a paint, for it was there all the time. */
+export function uncovered(surface: Element, edge: number): void {
+  surfaces.set(surface, { at: performance.now(), staying: null, edge });
 }
 
 /** Tells that a surface is drawn anew in place of one that the player has seen: it is no arrival. */

@@ -350,10 +350,14 @@ test.each([0, 300])(
 );
 
 test('a key that writes into a step has only its row drawn, and the panel when the drawer opens', async () => {
-  const { page, fingers, tap } = await openGrid('phone', 16);
+  const { page, fingers, tap } = await openGrid('phone', 16, [3, 1]);
   const notes = () => page.evaluate(() => app._curSlot.tracks[0].pattern.steps[3].notes.length);
+  await fingers.tap(page.locator('.seq-pad-btn[data-pad="0"]'));
   await tap(3);
   await drawn(page);
+  expect(await page.$$eval('.sb-target', (marked) => marked.map(({ className }) => className.split(' ')[0]))).toEqual([
+    'seq-step',
+  ]);
   const others = await page.$$('.seq-pad-row[data-pad="1"], #sidebar > .sidebar-gutter');
   await fingers.tap(page.locator('.kb-white').nth(2));
   await expect.poll(notes).toBe(2);

@@ -83,6 +83,13 @@ test('upright, the drawer follows a tap, a drag and a swipe', async () => {
   await fingers.drag(handle, 200, 0);
   await settled();
   expect([await open(), await left()]).toEqual([true, 0]);
+  // The phone takes a swipe from its edge for Back, and tells of that next: it finds the panel as it was.
+  const edge = await middleOf(handle);
+  await fingers.down(1, edge.x, edge.y);
+  await fingers.move(1, edge.x - 6, edge.y);
+  await fingers.cancel();
+  await settled();
+  expect([await open(), await left()]).toEqual([true, 0]);
 
   const swipe = async (from: string, dx: number, dy: number) => {
     await fingers.drag(page.locator(from).first(), dx, dy);
