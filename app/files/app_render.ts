@@ -111,10 +111,11 @@ export class AppRender {
     if (result.failure !== undefined) await this._openAlertDialog(`${what} export failed`, result.failure);
     else if (!result.cancelled) {
       this._fsUsed('export', chosen);
+      // What is opened last is read first.
       await Promise.all([
+        this._exportDone(what, root, sub, [file]),
         result.tailTruncated && this._warnTailTruncated(1),
         result.clipped && this._warnClipped([file]),
-        this._exportDone(what, root, sub, [file]),
       ]);
     }
   }
@@ -309,12 +310,12 @@ export class AppRender {
     if (!cancelled) this._fsUsed('export', chosen);
     const count = `${written.length} of ${plan.length} stems were written to “${folder}”.`;
     await Promise.all([
-      cut > 0 && this._warnTailTruncated(cut),
-      clipped.length > 0 && this._warnClipped(clipped),
       cancelled &&
         written.length > 0 &&
         this._openAlertDialog('Stems export cancelled', `${count} The one being rendered was removed.`),
       !cancelled && this._exportDone('Stems', root, sub, written),
+      cut > 0 && this._warnTailTruncated(cut),
+      clipped.length > 0 && this._warnClipped(clipped),
     ]);
   }
 

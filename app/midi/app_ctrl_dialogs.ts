@@ -182,6 +182,12 @@ function fillCcDialog(box: HTMLElement, close: () => void, host: CcDialogHost): 
     geoNote.classList.toggle('hidden', acts === curve.value);
     if (!typed) return;
     setFieldBounds(value, { min: typed.lo, max: typed.hi, step: 1 });
+  };
+  /** A range that is still being typed says nothing yet of the value. */
+  const fit = () => {
+    judge();
+    const typed = rangeOf(low.value, high.value, outKind());
+    if (!typed) return;
     const now = wholeOf(value.value);
     value.value = String(Number.isNaN(now) ? typed.lo : clampTo(now, typed.lo, typed.hi));
   };
@@ -192,11 +198,14 @@ function fillCcDialog(box: HTMLElement, close: () => void, host: CcDialogHost): 
       field.value = rescaled(field.value, scale, kind);
     }
     scale = kind;
-    judge();
+    fit();
   }
-  for (const field of [low, high]) field.addEventListener('input', judge);
+  for (const field of [low, high]) {
+    field.addEventListener('input', judge);
+    field.addEventListener('change', fit);
+  }
   curve.addEventListener('change', judge);
-  judge();
+  fit();
 
   const stopLearn = () => {
     host.stopLearn();

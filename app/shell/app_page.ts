@@ -28,6 +28,12 @@ export class AppPage {
       this._flushQueuedEdits();
       if (this._pendingSave) this._bgSave();
     });
+    // A file that is dropped here would take the page's place.
+    for (const type of ['dragover', 'drop'] as const) {
+      addEventListener(type, (event) => {
+        if (!(event.target instanceof Element && event.target.matches('input, textarea'))) event.preventDefault();
+      });
+    }
     addEventListener('pagehide', () => {
       this._releaseHeldKeysOnInterrupt();
       this._flushSaveNow();

@@ -1,8 +1,7 @@
 // The dialogs a long press on a curve opens. They know numbers and their ranges, nothing of what is edited.
 
 import { clampTo } from '../../vocabulary';
-import { addDialogRow, openDialog, pressOnEnter } from './dialog';
-import { eventManager } from './event_manager';
+import { addDialogRow, openDialog } from './dialog';
 import { createEl, textEl } from './html';
 import { createNumberField, readNumber, signedNumberField } from './number_field';
 
@@ -38,10 +37,7 @@ export function openPointDialog({ title, message, fields }: PointDialogOptions):
     cancel: null,
     body(box) {
       for (const field of fields) inputs.push(addField(box, field));
-      const [first, ...others] = inputs.filter((input) => !input.disabled);
-      const pressOk = () => box.querySelector<HTMLButtonElement>('.knob-dialog-ok')?.click();
-      for (const input of others) eventManager.on(input, 'keydown', (event) => pressOnEnter(event, pressOk));
-      return first;
+      return inputs.find((input) => !input.disabled);
     },
     buttons: [
       { label: 'Cancel', value: null },

@@ -25,6 +25,8 @@ export interface DialogOptions<T> {
   readonly layer?: 'knob-dialog-overlay' | 'fb-overlay';
 }
 
+const TYPED = 'input:not([type=range], [type=checkbox], [type=radio])';
+
 export function openDialog<T>(opts: DialogOptions<T>): Promise<T> {
   return new Promise((answer) => {
     const overlay = createEl('div', { class: opts.layer ?? 'knob-dialog-overlay' }, document.body);
@@ -51,19 +53,22 @@ export function openDialog<T>(opts: DialogOptions<T>): Promise<T> {
     );
     wireDialogDismiss(overlay, () => close(opts.cancel));
     const primary = buttons.at(-1);
-    if (!field) {
-      // Keys must not reach the control that opened the dialog.
-      box.tabIndex = -1;
-      box.focus({ preventScroll: true });
-      eventManager.on(box, 'keydown', (event) => {
-        // One on a button of the dialog is that button's.
-        const meant = event.target === box && !primary?.matches('.sb-btn-danger');
-        if (meant) pressOnEnter(event, () => primary?.click());
-      });
+    eventManager.on(box, 'keydown', (event) => {
+      const { target } = event;
+      // One on a button of the dialog is that button's. A body may have brought buttons of its own.
+      const isTyped = target === field || (target instanceof HTMLInputElement && target.matches(TYPED));
+      const last =
+        primary ?? (isTyped ? [...box.querySelectorAll<HTMLElement>('.knob-dialog-btns button')].at(-1) : null);
+      const meant = isTyped || (target === box && !last?.matches('.sb-btn-danger'));
+      if (meant) pressOnEnter(event, () => last?.click());
+    });
+    if (field) {
+      setTimeout(() => focusField(field));
       return;
     }
-    eventManager.on(field, 'keydown', (event) => pressOnEnter(event, () => primary?.click()));
-    setTimeout(() => focusField(field));
+    // Keys must not reach the control that opened the dialog.
+    box.tabIndex = -1;
+    box.focus({ preventScroll: true });
   });
 }
 
