@@ -31,7 +31,13 @@ export class AppPage {
     // A file that is dropped here would take the page's place.
     for (const type of ['dragover', 'drop'] as const) {
       addEventListener(type, (event) => {
-        if (!(event.target instanceof Element && event.target.matches('input, textarea'))) event.preventDefault();
+        if (
+          !(
+            event.target instanceof Element &&
+            event.target.matches('input:not([type=range], [type=checkbox]), textarea')
+          )
+        )
+          event.preventDefault();
       });
     }
     addEventListener('pagehide', () => {

@@ -295,17 +295,14 @@ export class Player {
     return { frame: this.frame(), recorded: placed, midi, peaks, ended };
   }
 
-  /** On frames of the stream; what a hand has played goes at once, on none. */
+  /** On frames of the stream; what a hand has played goes at once, on none, and its end not before it is due. */
   private departures(): MidiOut[] {
     const { outside } = this;
     const { outlet, now, origin } = this.transport;
     if (!outside || outlet.atOnce.length + outside.leaving.length === 0) return NOTHING_LEAVES;
-    const played = outlet.atOnce.map((event) => ({
-      ...event,
-      frame: event.frame > now ? event.frame + origin : -1,
-    }));
+    const played = outlet.atOnce.filter(({ frame }) => frame <= now).map((event) => ({ ...event, frame: -1 }));
     const early = outside.leaving.map((event) => ({ ...event, frame: event.frame + origin }));
-    outlet.atOnce = [];
+    outlet.atOnce = outlet.atOnce.filter(({ frame }) => frame > now);
     outside.leaving = [];
     return [...played, ...early];
   }

@@ -38,17 +38,13 @@ export class Copies {
   /** Those that were listed: what another tab has kept since then was not meant. */
   async discard(): Promise<number> {
     if (!this.listed) await this.list();
-    const { listed } = this;
-    let count = 0;
-    await (await this.database)?.write(['copies'], async ({ copies }) => {
-      for (const [name, at] of listed ?? []) {
-        const copy = await asPromise<Copy | undefined>(copies.get(name)).catch(() => undefined);
-        if (copy && copy.at !== at) continue;
-        copies.delete(name);
-        if (copy) count++;
-      }
+    const meant = (await this.items()).filter(({ key, value }) => {
+      return this.listed?.has(key) && (!value || value.at === this.listed.get(key));
     });
-    return count;
+    await (await this.database)?.write(['copies'], ({ copies }) => {
+      for (const { key } of meant) copies.delete(key);
+    });
+    return readable(meant).length;
   }
 
   async read(name: string): Promise<KeptProject | null> {

@@ -37,6 +37,8 @@ export class Ahead {
   private early = 0;
   /** Instruments have been told of a start, and are owed its end. */
   private started = false;
+  /** When they were last sent a kit's programs, or will be. */
+  private patched = 0;
 
   constructor(
     private readonly main: Transport,
@@ -132,7 +134,8 @@ export class Ahead {
     const [kit] = main.course.kits;
     // Instruments are ready for the next kit already, which will not come.
     if (this.started && !main.playing && scout.course.kits[0] !== kit) {
-      this.outbox.put({ kind: 'patch', frame: scout.now, kit }, 0, this.lead);
+      const frame = Math.max(main.now, this.patched + main.rate / 1000);
+      this.outbox.put({ kind: 'patch', frame, kit }, 0, this.lead);
     }
     scout.now = main.now;
     scout.stop();
@@ -145,6 +148,7 @@ export class Ahead {
   private post(events: MidiOut[]): void {
     for (const event of events) {
       if (event.kind === 'start') this.started = true;
+      if (event.kind === 'patch') this.patched = event.frame;
       if ('track' in event) this.outbox.put(event, this.lateness(event));
       // The earliest track has its program before its first note.
       else this.outbox.put(event, 0, event.kind === 'patch' ? this.lead : this.early);

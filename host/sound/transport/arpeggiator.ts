@@ -129,6 +129,8 @@ export class Arpeggiator {
     end: number,
   ): void {
     this.take(pad, override);
+    // The music may be in another kit by the first tick.
+    this.scene.heardNote(pad, pattern, pitch);
     this.forget(start, true);
     if (this.open.length === ROOM) return;
     const first = this.open.length === 0;
