@@ -215,11 +215,11 @@ export class Echo {
 
   /** With a slower tempo the new readers come to what the old ones have just let fade out: it comes in as it went. */
   private takeOver(): void {
-    const { lengths, oldLengths, margin } = this;
+    const { line, lengths, oldLengths, margin } = this;
     const faded = FADE_SECONDS * this.rate;
     for (let side = 0; side < 2; side++) {
       const heard = oldLengths[side] + faded;
-      if (lengths[side] > heard + margin) this.line.fadeIn(side, heard, faded);
+      if (lengths[side] > heard + margin) line.bringIn(side, heard, faded, lengths[side]);
     }
   }
 

@@ -299,6 +299,35 @@ describe.each([
   });
 });
 
+test('a held tone does not click in the delay, however quickly the tempo falls twice', () => {
+  const rate = 8000;
+  const clicks: string[] = [];
+  for (const by of [0.6, 0.7, 0.8, 0.9]) {
+    for (const pause of [0.1, 0.2, 0.3, 0.5]) {
+      const stored = { insertType: 'none', delayTimeSync: 1, delayTimeSyncDiv: QUARTER, delayFeedback: 0 };
+      const { chain, render } = kit(rate, stored, 'delay');
+      const heard: number[] = [];
+      for (const [bpm, seconds] of [
+        [150, 2],
+        [150 * by, pause],
+        [150 * by * by, 2],
+      ]) {
+        chain.setTempo(bpm);
+        for (const end = heard.length + seconds * rate; heard.length < end; ) {
+          const tone = (_: unknown, n: number) => Math.sin((2 * Math.PI * 40 * (heard.length + n)) / rate);
+          const block = Float32Array.from({ length: 64 }, tone);
+          render(block, block.slice());
+          heard.push(...block);
+        }
+      }
+      // Behind the first repeat's own beginning.
+      const steepest = Math.max(...heard.slice(rate).map((x, n) => Math.abs(x - heard[rate + n - 1])));
+      if (steepest > 0.1) clicks.push(`${by} ${pause}: ${steepest}`);
+    }
+  }
+  expect(clicks).toEqual([]);
+});
+
 test.each<[string, 'reverb' | 'delay', ParamMap, number, number]>([
   ['the repeat of a tape', 'delay', { delayType: 'tape', delayTimeSync: 1, delayTimeSyncDiv: QUARTER }, 999, 1002],
   ['a plate', 'reverb', { reverbType: 'plate', reverbPre: 0 }, 0, 5],

@@ -6,6 +6,8 @@
 const PAGE = 16384;
 /** What was heard before the oldest frame is lost, so a sound that comes back begins in its middle and has to fade in. */
 const EDGE_SECONDS = 0.005;
+/** A reader reads a block at a time: closer than this it hears the sound already. */
+const REACHED = 64;
 
 export class LongLine {
   /** The pages being written, from `place` on. */
@@ -58,13 +60,20 @@ export class LongLine {
   }
 
   private forgetSide(side: number, frames: number): void {
-    if (this.filled[side] <= frames) return;
+    // What is coming in there already goes on as it began.
+    if (this.filled[side] <= frames || this.rises[side] - frames < this.edges[side]) return;
     this.filled[side] = frames;
-    if (this.rises[side] > frames) this.fadeIn(side, frames);
+    this.fadeIn(side, frames);
+  }
+
+  /** What a reader so far `back` has yet to come to begins up to `frames` back, and takes `edge` frames to come in. */
+  bringIn(side: number, frames: number, edge: number, back: number): void {
+    const filled = this.filled[side];
+    if (filled < back - REACHED) this.fadeIn(side, Math.min(filled, frames), edge);
   }
 
   /** One side is silent up to so far back, and comes in over `edge` frames. */
-  fadeIn(side: number, frames: number, edge = Math.floor(EDGE_SECONDS * this.rate)): void {
+  private fadeIn(side: number, frames: number, edge = Math.floor(EDGE_SECONDS * this.rate)): void {
     this.rises[side] = frames;
     this.edges[side] = edge;
   }
@@ -79,7 +88,7 @@ export class LongLine {
     const size = this.lefts.length * PAGE;
     for (let side = 0; side < 2; side++) {
       filled[side] = Math.min(size, filled[side] + frames);
-      rises[side] += frames;
+      if (rises[side] < Number.POSITIVE_INFINITY) rises[side] = Math.min(size, rises[side] + frames);
     }
     this.place += frames;
     if (this.place < PAGE) return;
