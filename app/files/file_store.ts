@@ -333,7 +333,7 @@ export class FileStore {
   /** Read once a page. A package without presets has none, which is no failure. */
   private async manifest(): Promise<readonly Packaged[] | null> {
     this.presets ??= packaged('manifest.json')
-      .then((response) => response && (response.ok ? response.json() : []))
+      .then((response) => (response?.ok ? response.json() : response?.status === 404 ? [] : null))
       .catch(() => null);
     const files = await this.presets;
     // The next look may reach them.

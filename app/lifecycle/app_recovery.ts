@@ -98,7 +98,8 @@ export class AppRecovery {
   /** Loads the copy as a project file would be, unsaved changes asked about first. */
   _revertToPin(this: PelmatraApp, { name }: RecoveryPin): void {
     this._confirmIfUnsaved(async () => {
-      if (!(await this._importSource('project', { pin: name }))) return;
+      // Another tab may have discarded it.
+      if (!(await this._importSource('project', { pin: name }))) return void this._askForPins();
       this._showReplacedProject();
       this._setActiveView('sequencer');
       this._scheduleSave();

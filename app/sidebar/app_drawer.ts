@@ -119,10 +119,11 @@ export class AppDrawer {
     if (comes && panel && document.activeElement?.closest(COVERED)) tabStops(panel)[0]?.focus({ preventScroll: true });
   }
 
-  _closeSidebar(this: PelmatraApp): void {
+  /** `at`: when the finger lifted that closes it. On a slow phone that is long before now. */
+  _closeSidebar(this: PelmatraApp, at = performance.now()): void {
     // Who presses there now has aimed at the panel.
     if (this._drawerOpen()) {
-      for (const part of document.querySelectorAll(COVERED)) uncovered(part, this._drawerPanelWidth());
+      for (const part of document.querySelectorAll(COVERED)) uncovered(part, this._drawerPanelWidth(), at);
     }
     setOpen(false);
   }
@@ -157,13 +158,13 @@ export class AppDrawer {
   }
 
   /** The styles glide the rest of the way. */
-  _drawerSettle(this: PelmatraApp, open: boolean): void {
+  _drawerSettle(this: PelmatraApp, open: boolean, at?: number): void {
     for (const part of [byId('sidebar'), byId('sidebar-handle')]) {
       part?.classList.remove('dragging');
       part?.style.removeProperty('transform');
     }
     if (open) this._openSidebarPanel();
-    else this._closeSidebar();
+    else this._closeSidebar(at);
   }
 
   _bindSidebarHandle(this: PelmatraApp): void {
@@ -191,14 +192,15 @@ export class AppDrawer {
           furthest = Math.max(furthest, Math.abs(dx));
           this._drawerDragTo(clampTo(rest + dx, -width, 0), width);
         },
-        ({ clientX, type }) => {
+        ({ clientX, type, timeStamp }) => {
           const dx = clientX - press.clientX;
           if (!isDragged(handle)) return;
           // Taken away: the phone reads it as Back, and says so next.
           if (type === 'pointercancel') return this._drawerSettle(wasOpen);
           const tapped = furthest <= TAP_SLOP;
           const towardsOther = wasOpen ? dx < 0 : dx > 0;
-          this._drawerSettle(tapped || (towardsOther && carriesDrawer(dx, width)) ? !wasOpen : wasOpen);
+          const turns = tapped || (towardsOther && carriesDrawer(dx, width));
+          this._drawerSettle(turns ? !wasOpen : wasOpen, timeStamp);
         },
       );
     });
@@ -241,9 +243,9 @@ export class AppDrawer {
           event.preventDefault();
           this._drawerDragTo(clampTo(dx, -width, 0), width);
         },
-        ({ clientX }) => {
+        ({ clientX, timeStamp }) => {
           const dx = clientX - press.clientX;
-          if (closing && isDragged(panel)) this._drawerSettle(!(dx < 0 && carriesDrawer(dx, width)));
+          if (closing && isDragged(panel)) this._drawerSettle(!(dx < 0 && carriesDrawer(dx, width)), timeStamp);
         },
       );
     });

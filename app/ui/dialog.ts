@@ -2,6 +2,7 @@
 
 import { eventManager } from './event_manager';
 import { byId, cancelDialog, createEl, textEl, wireDialogDismiss } from './html';
+import { isUnseen } from './unseen';
 
 export interface DialogButton<T> {
   readonly label: string;
@@ -59,7 +60,9 @@ export function openDialog<T>(opts: DialogOptions<T>): Promise<T> {
       const isTyped = target === field || (target instanceof HTMLInputElement && target.matches(TYPED));
       const last =
         primary ?? (isTyped ? [...box.querySelectorAll<HTMLElement>('.knob-dialog-btns button')].at(-1) : null);
-      const meant = isTyped || (target === box && !last?.matches('.sb-btn-danger'));
+      // A second Enter is still for what was there before.
+      const isAnswer = target === box && !last?.matches('.sb-btn-danger') && !isUnseen(overlay, event.timeStamp);
+      const meant = isTyped || isAnswer;
       if (meant) pressOnEnter(event, () => last?.click());
     });
     if (field) {

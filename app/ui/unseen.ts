@@ -27,8 +27,8 @@ export function appears(surface: Element | null, staying: string | null = null):
 }
 
 /** Tells that what was covered up to an edge is free again. It comes without a paint, for it was there all the time. */
-export function uncovered(surface: Element, edge: number): void {
-  surfaces.set(surface, { at: performance.now(), staying: null, edge });
+export function uncovered(surface: Element, edge: number, at: number): void {
+  surfaces.set(surface, { at, staying: null, edge });
 }
 
 /** Tells that a surface is drawn anew in place of one that the player has seen: it is no arrival. */

@@ -360,7 +360,7 @@ test('the keys go on where the hand was: at what was pressed, drawn anew or gone
   // A question answers to Enter, unless it destroys.
   const asked = (danger: boolean) => page.evaluate((destroys) => app._openConfirmDialog('Sure?', '', destroys), danger);
   const plainly = asked(false);
-  await page.waitForSelector('.knob-dialog-box');
+  await aim(page.locator('.knob-dialog-btn').last());
   await press('Enter');
   expect(await plainly).toBe(true);
   // Whatever closes, its opener has the keys again.
