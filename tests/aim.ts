@@ -29,13 +29,27 @@ async function aimedAt(el: Element, [aim, patience]: readonly [number, number]):
   return el.isConnected;
 }
 
+/** What hides an element, for a report: the outermost that nobody sees, and what the page as a whole is. */
+function hiding(el: Element): string {
+  const unseen: Element[] = [];
+  for (let part: Element | null = el; part; part = part.parentElement) {
+    const { width, height } = part.getBoundingClientRect();
+    if (width * height === 0 || getComputedStyle(part).visibility === 'hidden') unseen.push(part);
+  }
+  const outermost = unseen.at(-1)?.cloneNode() as Element | undefined;
+  return `${innerWidth}×${innerHeight}, ${document.body.className}, hidden: ${outermost?.outerHTML ?? 'nothing'}`;
+}
+
 /** Scrolls the element into view and aims at it, anew when the panel around it was redrawn in between. */
 export async function aim(target: Locator, looks = 8): Promise<void> {
   try {
     await target.scrollIntoViewIfNeeded();
     if (await target.evaluate(aimedAt, [AIM_MS, PATIENCE_MS] as const)) return;
   } catch (fault) {
-    if (looks <= 1 || !String(fault).includes('not attached')) throw fault;
+    if (looks <= 1 || !String(fault).includes('not attached')) {
+      const why = await target.evaluate(hiding, null, { timeout: 1000 }).catch(() => 'the page does not answer');
+      throw new Error(`${fault}\n${why}`);
+    }
   }
   if (looks > 1) await aim(target, looks - 1);
 }

@@ -63,7 +63,7 @@ test.each([
   ['½', ''],
   ['1½', '1'],
   ['10²', '10'],
-  ['③ dB', ''],
+  ['\u2462 dB', ''],
 ])('typed into a number field, "%s" stands there as "%s"', (typed, shown) => expect(tidied(typed)).toBe(shown));
 
 test.each([
