@@ -4,6 +4,29 @@ import { afterAll, afterEach, inject } from 'vitest';
 import { pressAsAHand } from './aim';
 import { passQuickStart } from './quick_start';
 
+/**
+ * What the browser goes without. The suggestions of its address bar are pages of their own, which every window opened anew:
+ * half the work of a start. A list replaces the driver's own, which is the rest of it.
+ */
+const LEFT_OUT = [
+  'WebUIOmniboxPopup',
+  'WebUIOmniboxAimPopup',
+  'AimEnabled',
+  'AvoidCorsURLLoaderRestartOnRedirect',
+  'AvoidUnnecessaryBeforeUnloadCheckSync',
+  'DestroyProfileOnBrowserClose',
+  'HttpsFirstBalancedModeAutoEnable',
+  'HttpsUpgrades',
+  'LensOverlay',
+  'MediaRouter',
+  'NetworkTimeServiceQuerying',
+  'OptimizationHints',
+  'PaintHolding',
+  'PreconnectToSearch',
+  'SuppressFullscreenFromUnfocusedView',
+  'ThirdPartyStoragePartitioning',
+];
+
 let browser: Promise<Browser> | undefined;
 
 export function launch(): Promise<Browser> {
@@ -13,6 +36,7 @@ export function launch(): Promise<Browser> {
       '--disable-background-networking',
       '--disable-component-update',
       '--disable-quic',
+      `--disable-features=${LEFT_OUT}`,
       // Another machine, to the browser: what it serves over plain HTTP is not secure.
       '--host-resolver-rules=MAP another.test localhost',
     ],
