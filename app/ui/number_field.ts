@@ -105,19 +105,21 @@ function onTyped(event: Event): void {
 
 for (const type of ['input', 'compositionend']) globalThis.document?.addEventListener(type, onTyped, true);
 
-/** The field that a press is about to enter. */
-let entered: HTMLInputElement | null = null;
+const isNumber = (target: EventTarget | null): target is HTMLInputElement =>
+  target instanceof HTMLInputElement && target.matches(NUMBERS);
+
+/** Whether the last press on a number was on one without the focus. To keep the field would keep its whole panel. */
+let enters = false;
 
 globalThis.document?.addEventListener('pointerdown', ({ target }) => {
-  if (!(target instanceof HTMLInputElement) || !target.matches(NUMBERS)) return;
-  entered = target === document.activeElement ? null : target;
+  if (isNumber(target)) enters = target !== document.activeElement;
 });
 
 /** What is typed next replaces the old number. The browser would put the caret behind its digits; the next tap may. */
 globalThis.document?.addEventListener('click', ({ target }) => {
-  if (!entered || target !== entered) return;
-  if (entered.selectionStart === entered.selectionEnd) entered.select();
-  entered = null;
+  if (!enters || !isNumber(target)) return;
+  if (target.selectionStart === target.selectionEnd) target.select();
+  enters = false;
 });
 
 globalThis.document?.addEventListener('keydown', (event) => {
