@@ -1,7 +1,7 @@
 // One track's arpeggiator: plays the notes that are open on the track one after the other. It runs on the pattern's grid
 // while the track plays there, else on a beat of its own that begins with the first key.
 
-import { ARP_RATE_RATIOS, type Pad, type PatternId, type TrackId, type VoiceOverride } from '../../../vocabulary/index';
+import { ARP_RATE_RATIOS, type Pad, type PatternId, type VoiceOverride } from '../../../vocabulary/index';
 import { hash32 } from '../maths';
 import { type Clock, frameOf } from './clock';
 import { cellPlace, cellTime } from './grid';
@@ -75,7 +75,7 @@ export class Arpeggiator {
   private score: Score | null = null;
 
   constructor(
-    private pad: Pad,
+    public pad: Pad,
     private readonly notes: Notes,
     private readonly scene: ArpScene,
     private readonly rate: number,
@@ -84,8 +84,8 @@ export class Arpeggiator {
     this.least = LEAST_SECONDS * rate;
   }
 
-  get track(): TrackId {
-    return this.pad.id;
+  get idle(): boolean {
+    return this.open.length === 0 && this.hits === 0;
   }
 
   /** Keys are among what it plays, also when they have been let go. */

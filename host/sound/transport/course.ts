@@ -63,6 +63,11 @@ export class Course {
     return this.behind + (this.place ? this.place.played + this.span.from - this.place.from : 0);
   }
 
+  /** What the playing row adds to the transpose of its pattern; 0 for any other pattern. */
+  rowTranspose(pattern: PatternId): number {
+    return this.place?.pattern.id === pattern ? this.place.transpose : 0;
+  }
+
   /** Goes on where the other one stands. */
   take({ clock, span, place, entries, loops, ...rest }: Course): void {
     Object.assign(this, rest);

@@ -113,7 +113,7 @@ export class Hands {
         glide: press.glide,
         from: press.from,
         override: press.pattern !== '' && press.step >= 0 ? this.overrideAt(pattern, press.track, press.step) : null,
-        lens: lensOf(pad, pattern, this.transport.rowTranspose(pattern.id)),
+        lens: lensOf(pad, pattern, this.transport.course.rowTranspose(pattern.id)),
         pattern: pattern.id === (playingPattern ?? viewed)?.id ? null : pattern.id,
         aside: playingPattern !== null && playingPattern.kitId !== kit,
         known: press.known,

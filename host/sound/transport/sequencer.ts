@@ -161,7 +161,8 @@ export class Sequencer implements ArpScene {
   /** Plays arpeggiators that are on no grid, up to the moment `limit`. Through a count-in none is. */
   playLoose(frame: number, limit: number): void {
     for (const arp of this.course.starting ? this.arps.values() : this.loose) {
-      const pad = this.padOf(arp.track);
+      // Only held notes can tell that their track has changed.
+      const pad = arp.idle ? arp.pad : this.padOf(arp.pad.id);
       if (pad) arp.follow(pad, null, null, frame, false);
       else arp.clear(true);
       arp.run(limit);
@@ -307,7 +308,7 @@ export class Sequencer implements ArpScene {
     const { place } = this.course;
     const head = patternOf(this.project, pattern) ?? place?.pattern ?? this.viewed;
     const isThere = head !== null && Object.hasOwn(this.project?.kits[head.kitId]?.pads ?? {}, pad.id);
-    if (isThere) this.lenses.set(pad.id, lensOf(pad, head, head.id === place?.pattern.id ? place.transpose : 0));
+    if (isThere) this.lenses.set(pad.id, lensOf(pad, head, this.course.rowTranspose(head.id)));
     return this.lenses.get(pad.id)?.[note] ?? note;
   }
 

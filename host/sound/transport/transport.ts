@@ -178,11 +178,6 @@ export class Transport {
     return viewedPattern(this.project);
   }
 
-  /** What the playing row adds to the transpose of its pattern; 0 for any other pattern. */
-  rowTranspose(pattern: PatternId): number {
-    return this.place?.pattern.id === pattern ? this.place.transpose : 0;
-  }
-
   // Staging
 
   /** Takes the document as it is now. `replaced`: it is another project, and nothing of the old one may go on. */
