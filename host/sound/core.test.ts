@@ -272,7 +272,7 @@ describe('voices', () => {
   ])('%s leaves no offset', (_, more) => {
     const params: ParamMap = { ...SINE, ...more };
     const wave = new Table([{ params }]).note(1, 0, 69).render(48000).subarray(24000);
-    expect(Math.abs(wave.reduce((sum, x) => sum + x, 0) / 24000)).toBeLessThan(0.03 * loudest(wave));
+    expect(Math.abs(wave.reduce((sum, x) => sum + x, 0) / 24000)).toBeLessThan(0.01 * loudest(wave));
   });
 
   test('an oscillator that is given another type under a held note does not click', () => {

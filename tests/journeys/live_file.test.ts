@@ -6,7 +6,7 @@ import { sumOf } from '../../host/engine/live/saves';
 import { launch, type OpenOptions, openApp } from '../app';
 
 declare const app: PelmatraApp;
-declare const slowestEdit: () => number;
+declare const newestEdit: () => number;
 declare const found: { ok: boolean; source?: string; recovered?: number; error?: string }[];
 
 interface Save {
@@ -156,26 +156,21 @@ test('a tab killed in a burst of edits loses at most 300 ms, and the start says 
   const { page } = await start(context);
   await save(page);
   await page.evaluate(() => {
-    let slowest = 0;
-    const edit = () => {
-      const now = Date.now();
-      app.engine.applyEdit(JSON.stringify({ op: 'setProjectName', name: String(now) }), () => {
-        slowest = Math.max(slowest, Date.now() - now);
-      });
-    };
-    setInterval(edit, 5);
-    Object.assign(globalThis, { slowestEdit: () => slowest });
+    let newest = 0;
+    setInterval(() => {
+      newest = Date.now();
+      app.engine.applyEdit(JSON.stringify({ op: 'setProjectName', name: String(newest) }));
+    }, 5);
+    Object.assign(globalThis, { newestEdit: () => newest });
   });
   // A hand that never rests keeps no save from landing.
   expect(await save(page)).toMatchObject({ ok: true });
   await page.waitForTimeout(1500);
-  // A busy machine is late with everything.
-  const late = await page.evaluate(() => slowestEdit());
-  const killedAt = Date.now();
+  const newest = await page.evaluate(() => newestEdit());
   await crash(context, page);
 
   const again = await start(context);
-  expect(Number(await nameNow(again.page))).toBeGreaterThan(killedAt - 300 - 5 * late);
+  expect(Number(await nameNow(again.page))).toBeGreaterThan(newest - 300);
   expect(again.found).toMatchObject({ ok: true, source: 'current' });
   expect(again.found.recovered).toBeGreaterThan(0);
   expect(await copies(again.page)).toHaveLength(1);
@@ -197,9 +192,9 @@ test('a project that breaks two starts in a row is put aside, and can be had bac
   await again.page.click('.knob-dialog-ok');
   expect(await nameNow(again.page)).toBe('');
   // Beside it there may be one of what the second start has recovered.
-  const copy = (await copies(again.page)).find(({ kind }) => kind === 'restless');
-  expect(copy).toBeDefined();
-  await again.page.evaluate((pin) => app.engine.fileImport('project', '', { pin }, false), copy!.name);
+  const [copy] = (await copies(again.page)).filter(({ kind }) => kind !== 'recovery');
+  expect(copy).toMatchObject({ kind: 'restless' });
+  await again.page.evaluate((pin) => app.engine.fileImport('project', '', { pin }, false), copy.name);
   expect(await nameNow(again.page)).toBe('Too heavy');
   await leave(again.page);
   // Left in good order, it has broken nothing.
