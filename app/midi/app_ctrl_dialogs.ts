@@ -180,13 +180,12 @@ function fillCcDialog(box: HTMLElement, close: () => void, host: CcDialogHost): 
     for (const field of [low, high]) field.classList.toggle('ctrl-addr-invalid', typed === null);
     const acts = ctrlCurveEffective(curve.value, wholeOf(low.value), wholeOf(high.value));
     geoNote.classList.toggle('hidden', acts === curve.value);
-    if (!typed) return;
-    setFieldBounds(value, { min: typed.lo, max: typed.hi, step: 1 });
+    if (typed) setFieldBounds(value, { min: typed.lo, max: typed.hi, step: 1 });
+    return typed;
   };
   /** A range that is still being typed says nothing yet of the value. */
   const fit = () => {
-    judge();
-    const typed = rangeOf(low.value, high.value, outKind());
+    const typed = judge();
     if (!typed) return;
     const now = wholeOf(value.value);
     value.value = String(Number.isNaN(now) ? typed.lo : clampTo(now, typed.lo, typed.hi));

@@ -1,6 +1,7 @@
 // What becomes of the page under the app: turned, covered, left, shown again.
 
 import { enterField } from '../ui/focus';
+import { TYPED_INPUT } from '../ui/html';
 import { installMixin, type PelmatraApp } from './app';
 
 export class AppPage {
@@ -31,13 +32,8 @@ export class AppPage {
     // A file that is dropped here would take the page's place.
     for (const type of ['dragover', 'drop'] as const) {
       addEventListener(type, (event) => {
-        if (
-          !(
-            event.target instanceof Element &&
-            event.target.matches('input:not([type=range], [type=checkbox]), textarea')
-          )
-        )
-          event.preventDefault();
+        const isText = event.target instanceof Element && event.target.matches(`${TYPED_INPUT}, textarea`);
+        if (!isText) event.preventDefault();
       });
     }
     addEventListener('pagehide', () => {

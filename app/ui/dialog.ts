@@ -1,7 +1,7 @@
 // The one modal box of the app, and the small pieces that every dialog with a typed value shares.
 
 import { eventManager } from './event_manager';
-import { byId, cancelDialog, createEl, textEl, wireDialogDismiss } from './html';
+import { byId, cancelDialog, createEl, TYPED_INPUT, textEl, wireDialogDismiss } from './html';
 import { isUnseen } from './unseen';
 
 export interface DialogButton<T> {
@@ -25,8 +25,6 @@ export interface DialogOptions<T> {
   /** The style class of the overlay; the file browser's questions have its own. */
   readonly layer?: 'knob-dialog-overlay' | 'fb-overlay';
 }
-
-const TYPED = 'input:not([type=range], [type=checkbox], [type=radio])';
 
 export function openDialog<T>(opts: DialogOptions<T>): Promise<T> {
   return new Promise((answer) => {
@@ -54,16 +52,15 @@ export function openDialog<T>(opts: DialogOptions<T>): Promise<T> {
     );
     wireDialogDismiss(overlay, () => close(opts.cancel));
     const primary = buttons.at(-1);
+    // A body may have brought buttons of its own.
+    const last = primary ?? [...box.querySelectorAll<HTMLElement>('.knob-dialog-btns button')].at(-1);
     eventManager.on(box, 'keydown', (event) => {
-      const { target } = event;
-      // One on a button of the dialog is that button's. A body may have brought buttons of its own.
-      const isTyped = target === field || (target instanceof HTMLInputElement && target.matches(TYPED));
-      const last =
-        primary ?? (isTyped ? [...box.querySelectorAll<HTMLElement>('.knob-dialog-btns button')].at(-1) : null);
+      const { target, timeStamp } = event;
+      // One on a button of the dialog is that button's.
+      const isTyped = target === field || (target instanceof Element && target.matches(TYPED_INPUT));
       // A second Enter is still for what was there before.
-      const isAnswer = target === box && !last?.matches('.sb-btn-danger') && !isUnseen(overlay, event.timeStamp);
-      const meant = isTyped || isAnswer;
-      if (meant) pressOnEnter(event, () => last?.click());
+      const isAnswer = target === box && primary?.matches(':not(.sb-btn-danger)') && !isUnseen(overlay, timeStamp);
+      if (isTyped || isAnswer) pressOnEnter(event, () => last?.click());
     });
     if (field) {
       setTimeout(() => focusField(field));

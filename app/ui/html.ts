@@ -69,6 +69,9 @@ export function getEls(els: unknown, ctx: Document | Element = document): unknow
   return one ? ctx.getElementsByClassName(one[1]) : ctx.querySelectorAll(els);
 }
 
+/** Inputs that are typed into. */
+export const TYPED_INPUT = 'input:not([type=range], [type=checkbox], [type=radio])';
+
 /** Matches exactly the modals: dialogs, pickers and lists, and the file browser's panels. */
 export const DIALOG_OVERLAY_SEL = '.knob-dialog-overlay, .fb-overlay';
 

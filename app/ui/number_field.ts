@@ -78,18 +78,20 @@ export const tidied = (text: string): string => spelled(text).replace(/[^\d.e+-]
 export const isTorn = (text: string): boolean =>
   /\p{No}/u.test(text) || /[\d.e][^\d.e+-]+[\d.e+-]/i.test(spelled(text));
 
+const isNumber = (target: EventTarget | null): target is HTMLInputElement =>
+  target instanceof HTMLInputElement && target.matches(NUMBERS);
+
 /** A text that is pasted is taken whole or not at all. */
 function onPasted(event: InputEvent): void {
-  const isNumber = event.target instanceof Element && event.target.matches(NUMBERS);
-  if (isNumber && !event.isComposing && isTorn(event.data ?? '')) event.preventDefault();
+  if (isNumber(event.target) && !event.isComposing && isTorn(event.data ?? '')) event.preventDefault();
 }
 
 globalThis.document?.addEventListener('beforeinput', onPasted, true);
 
 /** A text that an input method is still composing is left alone, and told of to nobody. */
 function onTyped(event: Event): void {
-  const field = event.target as HTMLInputElement;
-  if (!field.matches(NUMBERS)) return;
+  const field = event.target;
+  if (!isNumber(field)) return;
   const isOver = event.type === 'compositionend';
   const isComposing = !isOver && (event as InputEvent).isComposing;
   const text = tidied(field.value);
@@ -104,9 +106,6 @@ function onTyped(event: Event): void {
 }
 
 for (const type of ['input', 'compositionend']) globalThis.document?.addEventListener(type, onTyped, true);
-
-const isNumber = (target: EventTarget | null): target is HTMLInputElement =>
-  target instanceof HTMLInputElement && target.matches(NUMBERS);
 
 /** Whether the last press on a number was on one without the focus. To keep the field would keep its whole panel. */
 let enters = false;
@@ -125,7 +124,7 @@ globalThis.document?.addEventListener('click', ({ target }) => {
 globalThis.document?.addEventListener('keydown', (event) => {
   const way = { ArrowUp: 1, ArrowDown: -1 }[event.key];
   const field = event.target;
-  if (!way || !(field instanceof HTMLInputElement) || !field.matches(NUMBERS)) return;
+  if (!way || !isNumber(field)) return;
   event.preventDefault();
   const step = Number(field.step) || 1;
   const [low, high] = [field.min || Number.NEGATIVE_INFINITY, field.max || Number.POSITIVE_INFINITY].map(Number);

@@ -10,7 +10,7 @@ interface Surface {
   /** Parts of it that are what they were before. */
   readonly staying: string | null;
   /** Right of here, in the window, it was to be seen all the time. */
-  readonly edge: number;
+  readonly edge?: number;
 }
 
 const surfaces = new WeakMap<Element, Surface>();
@@ -20,10 +20,9 @@ const redrawn = new WeakSet<Element>();
 /** Tells that a surface appears now, or shows something else but for the parts that stay. */
 export function appears(surface: Element | null, staying: string | null = null): void {
   if (!surface) return;
-  const edge = Number.POSITIVE_INFINITY;
-  surfaces.set(surface, { at: Number.POSITIVE_INFINITY, staying, edge });
+  surfaces.set(surface, { at: Number.POSITIVE_INFINITY, staying });
   // Behind the paint.
-  requestAnimationFrame(() => setTimeout(() => surfaces.set(surface, { at: performance.now(), staying, edge })));
+  requestAnimationFrame(() => setTimeout(() => surfaces.set(surface, { at: performance.now(), staying })));
 }
 
 /** Tells that what was covered up to an edge is free again. It comes without a paint, for it was there all the time. */
@@ -43,7 +42,7 @@ export function replaces(surface: Element | null, old: Element): void {
 export function isUnseen(target: Element, pressedAt: number, x = 0): boolean {
   for (let el: Element | null = target; el; el = el.parentElement) {
     const surface = surfaces.get(el);
-    if (!surface || pressedAt - surface.at >= UNSEEN_MS || x > surface.edge) continue;
+    if (!surface || pressedAt - surface.at >= UNSEEN_MS || x > (surface.edge ?? Number.POSITIVE_INFINITY)) continue;
     if (!surface.staying || !target.closest(surface.staying)) return true;
   }
   return false;

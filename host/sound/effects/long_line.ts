@@ -1,3 +1,5 @@
+import { STRETCH } from './effect';
+
 /**
  * The memory of a delay, as long as anybody asks for: a ring of pages for each side. It grows by slipping a fresh page in
  * before the oldest one would be written over. Nothing is ever moved, and a time of minutes takes memory only once it has
@@ -6,8 +8,6 @@
 const PAGE = 16384;
 /** What was heard before the oldest frame is lost, so a sound that comes back begins in its middle and has to fade in. */
 const EDGE_SECONDS = 0.005;
-/** A reader reads a block at a time: closer than this it hears the sound already. */
-const REACHED = 64;
 
 export class LongLine {
   /** The pages being written, from `place` on. */
@@ -69,7 +69,8 @@ export class LongLine {
   /** What a reader so far `back` has yet to come to begins up to `frames` back, and takes `edge` frames to come in. */
   bringIn(side: number, frames: number, edge: number, back: number): void {
     const filled = this.filled[side];
-    if (filled < back - REACHED) this.fadeIn(side, Math.min(filled, frames), edge);
+    // Closer than a stretch it hears the sound already.
+    if (filled < back - STRETCH) this.fadeIn(side, Math.min(filled, frames), edge);
   }
 
   /** One side is silent up to so far back, and comes in over `edge` frames. */
