@@ -181,6 +181,10 @@ export async function soak(browser: Browser, url: string, minutes: number, seed:
     if (left !== null) fault(`This cannot be left: ${left}`);
   };
 
+  // A screen is built when it is first looked at, and stays.
+  for (const view of ['song', 'settings', 'help', 'sequencer'] as const) {
+    await page.evaluate((view) => app._setActiveView(view), view);
+  }
   await openAnew(page, project);
 
   const rounds: Held[] = [];
