@@ -92,7 +92,7 @@ export function strokeInto(
   pattern: PatternId,
   track: TrackId,
   target: string,
-  change: (points: readonly CurvePoint[], lane: Lane) => readonly LoosePoint[],
+  change: (points: readonly CurvePoint[]) => readonly LoosePoint[],
   { ids }: Desk,
 ): (project: Project) => Project {
   const form = targetForm(target);
@@ -104,6 +104,9 @@ export function strokeInto(
     const shared = laid.get(project.lanes);
     if (shared) return { ...project, lanes: shared };
     const known = strokeLane(lanes, target);
+    const old = known?.points ?? [];
+    const points = change(old);
+    if (points === old) refuse();
     const lane: Lane = known ??
       made ?? {
         id: ids.mint('lane'),
@@ -114,8 +117,6 @@ export function strokeInto(
         points: [],
       };
     if (!known) made = lane;
-    const points = change(lane.points, lane);
-    if (points === lane.points) refuse();
     const next = { ...lane, points: lanePointsAsStored(points) };
     const list = known ? withItem(lanes, lanes.indexOf(known), next) : [...lanes, next];
     const after = withLanes(project, pattern, track, list);

@@ -766,6 +766,11 @@ describe('what is recorded', () => {
     expect([points(), ...bench.depths]).toEqual([5, 1, 3]);
     bench.store.undo();
     expect(points()).toBe(0);
+    // Or only behind the undo: the sweep that a redo brings back has its end all the same.
+    sweep(0.6, false, true);
+    expect([points(), ...bench.depths]).toEqual([0, 0, 4]);
+    bench.store.redo();
+    expect(points()).toBe(6);
   });
 });
 

@@ -2,17 +2,7 @@
  * The project store: the one place where the project changes. It runs operations over the tree, keeps history, clipboards
  * and the saved mark beside it, and tells its listeners what moved.
  */
-import type {
-  CurvePoint,
-  KitId,
-  Lane,
-  LoosePoint,
-  NoteId,
-  PatternId,
-  Project,
-  StepList,
-  TrackId,
-} from '../../../vocabulary';
+import type { CurvePoint, KitId, LoosePoint, NoteId, PatternId, Project, StepList, TrackId } from '../../../vocabulary';
 import { Fault, idOf, idOrNone } from '../fault';
 import { type BranchRow, isFollow, withBranches } from './branches';
 import { operations } from './edits';
@@ -271,23 +261,23 @@ export class ProjectStore {
   }
 
   /**
-   * Points of a stroke. `change` gets the lane's points as they are now, and the lane, which may drive the parameter
-   * together with others. A controller's stroke `begins` with an entry; one of an on-screen knob is part of its `gesture`.
+   * Points of a stroke. `change` gets the lane's points as they are now. A controller's stroke `begins` with an entry; one
+   * of an on-screen knob is part of its `gesture`. What it `always` changes does so wherever an undo or redo leads.
    */
   recordLanePoints(
     pattern: PatternId,
     track: TrackId,
     target: string,
-    change: (points: readonly CurvePoint[], lane: Lane) => readonly LoosePoint[],
+    change: (points: readonly CurvePoint[]) => readonly LoosePoint[],
     controller: 'begins' | 'goesOn' | null = null,
     gesture?: number,
     always = false,
   ): number {
     return this.attempt(() => {
       const stroke = strokeInto(pattern, track, target, change, this.desk);
-      const next = stroke(this.project);
-      if (controller === 'begins') this.history.letGo();
       const again = (tree: Project) => unlessRefused(tree, () => stroke(tree));
+      const next = always ? again(this.project) : stroke(this.project);
+      if (controller === 'begins') this.history.letGo();
       const own = [`automation:${pattern}`] as const;
       return this.change(next, own, { kind: 'record' }, controller !== null, { gesture, again, always });
     });

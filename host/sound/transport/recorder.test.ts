@@ -1,8 +1,9 @@
 import { describe, expect, test } from 'vitest';
-import { type CurvePoint, PARAM_IDS, type StepList } from '../../../vocabulary/index';
+import { chance } from '../../../tests/fixtures/random_edits';
+import { type CurvePoint, curveValueAt, PARAM_IDS, type StepList } from '../../../vocabulary/index';
 import { EVENT } from '../events';
 import { apply, type Command } from './commands';
-import { CELL, cells, Listener, note, project, step } from './fixture';
+import { CELL, cells, Listener, note, project, RATE, step } from './fixture';
 import type { Recorded, RecordedPoint } from './recorder';
 import { layPoint, type TakeStore, Takes } from './take';
 
@@ -193,7 +194,8 @@ describe('recorded knobs', () => {
     send(turn(20000), ['recordParamEnd', 'pad1', PARAM_IDS.filterFreq]);
     expect(placed()).toMatchObject([
       { target: 'filterFreq', t: 0, v: 0, since: null, steps: 16, beats: 4 },
-      { target: 'filterFreq', t: 0.5, v: 1, since: 0 },
+      { t: expect.closeTo(0.49), v: 0, since: 0, held: expect.closeTo(0.49) },
+      { target: 'filterFreq', t: 0.5, v: 1, since: expect.closeTo(0.49) },
       { kind: 'lift' },
     ]);
     expect(listener.heard.filter(({ kind }) => kind === EVENT.touch).map(({ args }) => args[2])).toEqual([1, 0]);
@@ -233,33 +235,104 @@ describe('recorded knobs', () => {
     ]);
   });
 
+  class LaneStore implements TakeStore {
+    private readonly takes = new Takes();
+    constructor(public points: readonly CurvePoint[]) {}
+    recordNote = () => null;
+    recordNoteLength = () => 0;
+    recordLanePoints(...[, , , change]: Parameters<TakeStore['recordLanePoints']>) {
+      this.points = change(this.points);
+      return 1;
+    }
+    drain(recorded: readonly Recorded[]): void {
+      this.takes.drain(recorded, this);
+    }
+  }
+
   test.each([
     ['within the loop', [0.2, 0.5, 0.8], [0.19, 0.2, 0.5, 0.8], [0.8, 0.2, 0.5, 0.8]],
     ['over its end', [0.6, 0.9, 0.3], [0.3, 0.59, 0.6, 0.9], [0.3, 0.3, 0.6, 0.9]],
   ])('the first sweep of a lane, %s, stays where the hand has left it', (_, places, at, values) => {
-    let points: readonly CurvePoint[] = [];
-    const store: TakeStore = {
-      recordNote: () => null,
-      recordNoteLength: () => 0,
-      recordLanePoints(_pattern, _track, _target, change) {
-        points = change(points);
-        return 1;
-      },
-    };
+    const store = new LaneStore([]);
     const swept = places.map((t, n) => ({ ...point(t, n === 0 ? null : places[n - 1]), v: t }));
-    const takes = new Takes();
-    takes.drain([...swept, { kind: 'lift', stroke: 1 }], store);
-    expect(points.map(rounded)).toEqual(at.map((t, n) => [t, values[n]]));
+    store.drain([...swept, { kind: 'lift', stroke: 1 }]);
+    expect(store.points.map(rounded)).toEqual(at.map((t, n) => [t, values[n]]));
 
     // What was taken back while the hand was still on the knob does not return as it lets go.
-    points = [];
-    takes.drain(swept, store);
-    points = [];
-    takes.drain([{ kind: 'lift', stroke: 1 }], store);
-    expect(points).toEqual([]);
+    store.points = [];
+    store.drain(swept);
+    store.points = [];
+    store.drain([{ kind: 'lift', stroke: 1 }]);
+    expect(store.points).toEqual([]);
+  });
+
+  test.each<[string, Command, number, number]>([
+    ['up to what is heard as the music stops', ['transportStop'], 9 * CELL, 0.5],
+    ['to the end of a pattern that another follows', ['transportQueuePattern', 'pat2'], BAR, 0.999],
+  ])('a value that is held is recorded %s', (_, command, at, t) => {
+    const listener = new Listener(project({ patterns: [{}, {}] }));
+    const { recorder } = listener.transport;
+    recorder.armed = true;
+    recorder.outputLatency = CELL;
+    apply(listener.transport, 1, ['transportPlay', 0, false]);
+    listener.run(5 * CELL);
+    apply(listener.transport, 2, turn(20));
+    listener.run(at);
+    apply(listener.transport, 3, command);
+    listener.run(at + BAR);
+    expect(recorder.placed).toMatchObject([
+      { pattern: 'pat1', t: expect.closeTo(0.25) },
+      { pattern: 'pat1', t: expect.closeTo(t), lifts: true },
+      { kind: 'lift' },
+    ]);
+  });
+
+  test('a sweep that is taken back under the hand begins anew where it goes on', () => {
+    const store = new LaneStore(lane);
+    store.drain([point(0.1, null), point(0.3, 0.1)]);
+    store.points = lane;
+    store.drain([point(0.6, 0.3)]);
+    const kept = [0, 0.25, 0.5, 0.59, 0.61, 0.75].map((t) => [t, 0.5]);
+    expect(store.points.map(rounded)).toEqual([...kept.slice(0, 4), [0.6, 1], ...kept.slice(4)]);
+  });
+
+  test('the next loop plays what was heard under the hand, however long it rested', () => {
+    const HUNDREDTH = RATE / 100;
+    for (let seed = 1; seed <= 90; seed++) {
+      const random = chance(seed);
+      const pick = (most: number) => Math.floor(random() * most);
+      const { listener, send, placed } = take();
+      const store = new LaneStore(seed % 3 ? lane.map((old) => ({ ...old, v: random() })) : []);
+      const heard = Array.from({ length: 200 }, (_, n) => curveValueAt(store.points, n / 200));
+      const wait = (hundredths: number, v?: number) => {
+        const from = listener.transport.now;
+        listener.run(from + hundredths * HUNDREDTH);
+        if (v === undefined) return;
+        for (let at = from; at < listener.transport.now; at += 64) heard[Math.floor(at / HUNDREDTH) % 200] = v;
+      };
+      for (let stroke = 0; stroke < 2; stroke++) {
+        wait(10 + pick(200));
+        let v = 0;
+        for (let moves = 1 + pick(9); moves > 0; moves--) {
+          v = random();
+          send(['recordParamPoint', 'pad1', PARAM_IDS.pan, v * 2 - 1]);
+          wait(1 + pick(pick(3) ? 4 : 500), v);
+        }
+        send(['recordParamEnd', 'pad1', PARAM_IDS.pan]);
+        for (const [at, old] of heard.entries()) heard[at] = old ?? v;
+      }
+      store.drain(placed());
+      for (const at of heard.keys()) {
+        const near = [-4, -3, -2, -1, 0, 1, 2, 3, 4].map((by) => heard[(at + by + 200) % 200]!);
+        const plays = curveValueAt(store.points, (at + 0.5) / 200);
+        expect(plays, `seed ${seed}, ${at}`).toBeGreaterThan(Math.min(...near) - 0.02);
+        expect(plays, `seed ${seed}, ${at}`).toBeLessThan(Math.max(...near) + 0.02);
+      }
+    }
   });
 
   test('overdub joins the old points', () => {
-    expect(laid([point(0.2, null, true), point(0.4, 0.2, true)]).length).toBe(6);
+    const held = { ...point(0.6, 0.4, true), held: 1.2 };
+    expect(laid([point(0.2, null, true), point(0.4, 0.2, true), held]).length).toBe(7);
   });
 });

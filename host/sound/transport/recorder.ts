@@ -54,6 +54,10 @@ export interface RecordedPoint {
   readonly v: number;
   /** Place of the stroke's point before; null for its first one. */
   readonly since: number | null;
+  /** For so many loops the hand has held its value still since then; undefined when it has moved. */
+  readonly held?: number;
+  /** With that it lets go: this belongs to the sweep wherever that stands, and is no undo step. */
+  readonly lifts?: boolean;
   /** Share of the loop that lasts 10 ms: of closer points the later wins. */
   readonly near: number;
   /** Old points stay and the new ones join them. */
@@ -104,7 +108,9 @@ interface Stroke {
   readonly pattern: PatternId;
   readonly lane: Pick<RecordedPoint, 'target' | 'steps' | 'beats'>;
   readonly range: TargetRange;
-  since: number | null;
+  /** Its latest point, and the beat on which that lies. */
+  last: RecordedPoint | null;
+  beat: number;
 }
 
 const PARAM_NAMES = namesByNumber(PARAM_IDS);
@@ -170,9 +176,11 @@ export class Recorder {
     if (!visit) return;
     const clock = new Clock(this.rate);
     clock.copy(this.clock);
-    visit.over = { moment, end: clock.beatAt(moment), clock, lines: this.sequencer.lines };
+    const end = clock.beatAt(moment);
+    visit.over = { moment, end, clock, lines: this.sequencer.lines };
     this.before = visit;
-    this.endStrokes(frameOf(moment));
+    // The hand holds its value over the end, which has yet to be heard.
+    this.endStrokes(frameOf(moment), end - HAIR);
   }
 
   /** A pass is over: what was played a little early has found the pattern it belongs to. */
@@ -326,27 +334,39 @@ export class Recorder {
     if (!stroke) return;
     if (!this.strokes.has(key)) this.touch(track, param, 2, true, now);
     this.strokes.set(key, stroke);
-    const { lane, range, since, number, pattern } = stroke;
+    const { lane, range, number, pattern } = stroke;
     const beat = Math.max(visit.top, this.clock.beatAt(now - this.latency()));
-    const t = Math.min(LANE_T_MAX, (beat - Math.floor(beat / lane.beats) * lane.beats) / lane.beats);
-    const near = (0.01 * this.rate) / (lane.beats * this.clock.framesPerBeat);
-    const v = targetPositionOf(range, value);
+    const tick = (0.01 * this.rate) / this.clock.framesPerBeat;
+    // A hand that moves sends a point every few frames of the screen.
+    if (beat - stroke.beat > 5 * tick) this.hold(stroke, beat - 2 * tick);
     const { overdub } = this;
-    this.placed.push({
+    this.put(stroke, beat, {
       kind: 'point',
       stroke: number,
       pattern,
       track,
       ...lane,
-      t,
-      v,
-      since,
-      near,
+      v: targetPositionOf(range, value),
+      near: tick / lane.beats,
       overdub,
       controller,
       gesture: gesture ?? undefined,
     });
-    stroke.since = t;
+  }
+
+  private put(stroke: Stroke, beat: number, point: Omit<RecordedPoint, 't' | 'since'>): void {
+    const loops = beat / point.beats;
+    const t = Math.min(LANE_T_MAX, loops - Math.floor(loops));
+    stroke.last = { ...point, t, since: stroke.last?.t ?? null };
+    stroke.beat = beat;
+    this.placed.push(stroke.last);
+  }
+
+  /** A hand that rests sends nothing, and its value is heard on and on: up to that beat, as is known now. */
+  private hold(stroke: Stroke, until: number, lifts = false): void {
+    const { last, beat, lane } = stroke;
+    const held = (until - beat) / lane.beats;
+    if (last && held > last.near) this.put(stroke, until, { ...last, held, lifts });
   }
 
   private begin(project: Project, { pattern }: Visit, line: Line, param: number): Stroke | null {
@@ -366,15 +386,18 @@ export class Recorder {
         steps: lane?.stepCount ?? line.score.steps,
         beats: lane?.lengthBeats ?? line.score.beats,
       },
-      since: null,
+      last: null,
+      beat: 0,
     };
   }
 
-  endPoint(track: TrackId, param: number, now: number): void {
+  /** `until`: the beat up to which its value was heard. */
+  endPoint(track: TrackId, param: number, now: number, until = this.clock.beatAt(now - this.latency())): void {
     const key = `${track} ${param}`;
     const stroke = this.strokes.get(key);
     if (!stroke) return;
     this.strokes.delete(key);
+    this.hold(stroke, until, true);
     this.placed.push({ kind: 'lift', stroke: stroke.number });
     this.touch(track, param, 2, false, now);
   }
@@ -387,10 +410,10 @@ export class Recorder {
     this.open = [];
   }
 
-  private endStrokes(now: number): void {
+  private endStrokes(now: number, until?: number): void {
     for (const key of [...this.strokes.keys()]) {
       const [track, param] = key.split(' ');
-      this.endPoint(track as TrackId, Number(param), now);
+      this.endPoint(track as TrackId, Number(param), now, until);
     }
   }
 

@@ -69,35 +69,33 @@ export class Takes {
     if (one.kind === 'lift') {
       const rest = this.restOf(one.stroke);
       this.first.delete(one.stroke);
-      if (!rest) return false;
-      // The sweep may have been taken back, or its lane deleted, before the hand let go.
-      const stands = ({ t, v }: CurvePoint) => t === rest.since && v === rest.v;
-      return layInto(store, rest, (old) => (old.some(stands) ? layPoint(old, rest) : old), true);
+      return rest !== null && this.layPoint(rest, store);
     }
     return this.layPoint(one, store);
   }
 
   private layPoint(one: RecordedPoint, store: TakeStore): boolean {
-    const { stroke, since, t } = one;
-    const from = this.first.get(stroke)?.from;
+    const { since, v, held } = one;
     let own: boolean | undefined;
-    // Into the lane as it is now first, and then perhaps as it was in older states.
-    const changed = layInto(store, one, (old) => {
-      own ??= this.isFirst(one, old);
-      return layPoint(old, one, own);
+    // Into the lane as it is now first, and then perhaps as it was in other states.
+    return layInto(store, one, (old) => {
+      // The sweep may have been taken back, or its lane deleted, while the hand was on the knob.
+      const goesOn = old.some((point) => point.t === since && (held === undefined || point.v === v));
+      if (held !== undefined && !goesOn) return old;
+      const next = goesOn ? one : { ...one, since: null };
+      own ??= this.isFirst(next, old);
+      return layPoint(old, next, own);
     });
-    // Come round to its beginning, it goes on over a lane that has something to keep.
-    if (from !== undefined && since !== null && sweeps(since, t, from)) this.first.delete(stroke);
-    return changed;
   }
 
-  /** Whether it belongs to the first sweep of a lane that held nothing. */
+  /** Whether it belongs to the first sweep of a lane that held nothing, which has not come round to its beginning yet. */
   private isFirst(one: RecordedPoint, old: readonly CurvePoint[]): boolean {
-    const { stroke, t } = one;
-    if (old.length === 0) this.first.set(stroke, { from: t, latest: one });
+    const { stroke, since, t, near } = one;
     const first = this.first.get(stroke);
-    if (first) first.latest = one;
-    return first !== undefined;
+    if (old.length === 0) this.first.set(stroke, { from: t, latest: one });
+    else if (first && since !== null && !isRound(one) && !sweeps(since, t, first.from, near)) first.latest = one;
+    else this.first.delete(stroke);
+    return this.first.has(stroke);
   }
 
   /** The first sweep of a lane leaves its last value standing until the loop is back where it began. */
@@ -107,22 +105,26 @@ export class Takes {
     const { from, latest } = first;
     const t = from - latest.near;
     const left = t - latest.t + (latest.t >= from ? 1 : 0);
-    return t > 0 && left > latest.near ? { ...latest, t, since: latest.t } : null;
+    return t > 0 && left > latest.near ? { ...latest, t, since: latest.t, held: left, lifts: true } : null;
   }
 }
 
 function layInto(
   store: TakeStore,
-  { pattern, track, target, controller, since, gesture }: RecordedPoint,
+  { pattern, track, target, controller, since, gesture, lifts }: RecordedPoint,
   change: (points: readonly CurvePoint[]) => readonly CurvePoint[],
-  always = false,
 ): boolean {
   const stroke = !controller ? null : since === null ? 'begins' : 'goesOn';
-  return store.recordLanePoints(pattern, track, target, change, stroke, gesture, always) > 0;
+  return store.recordLanePoints(pattern, track, target, change, stroke, gesture, lifts) > 0;
+}
+
+/** Whether the hand has held its value for a whole loop: nothing else is left of the lane. */
+function isRound({ held = 0, near }: RecordedPoint): boolean {
+  return held > 1 - 2 * near;
 }
 
 /** Whether a stroke has swept the place `at` on its way from `since` to `t`. The lane may have come round in between. */
-function sweeps(since: number, t: number, at: number, near = 0): boolean {
+function sweeps(since: number, t: number, at: number, near: number): boolean {
   return since <= t ? at > since && at <= t + near : at > since || at <= t + near;
 }
 
@@ -135,6 +137,7 @@ export function layPoint(points: readonly CurvePoint[], recorded: RecordedPoint,
   const { t, v, since, near, overdub } = recorded;
   const point: CurvePoint = { t, v, b: 0 };
   if (overdub) return lanePointsAsStored([...points.filter((old) => Math.abs(old.t - t) >= near), point]);
+  if (isRound(recorded)) return lanePointsAsStored([point]);
 
   const before = t - near;
   const after = t + near;
