@@ -1,4 +1,4 @@
-import { describe, expect, it } from 'vitest';
+import { describe, expect, it, vi } from 'vitest';
 import type { LoosePoint, Project, Step, TrackId } from '../../../vocabulary';
 import { curveValueAt, padParamValue } from '../../../vocabulary';
 import { Envelope } from '../../sound/modulation/envelope';
@@ -771,6 +771,31 @@ describe('what is recorded', () => {
     expect([points(), ...bench.depths]).toEqual([0, 0, 4]);
     bench.store.redo();
     expect(points()).toBe(6);
+  });
+
+  it('what a controller turns behind a pause is another step, above the notes that were played meanwhile', () => {
+    const bench = new Bench();
+    const [pad] = bench.tracks;
+    const clock = vi.spyOn(Date, 'now');
+    const turn = (at: number, name: string) => {
+      clock.mockReturnValue(at);
+      bench.edit('reflectKitParam', { pad, name, value: at / 100000, turned: true });
+    };
+    const stands = () => {
+      const { gain, pan } = bench.project.kits[bench.kitId].pads[pad].params;
+      return [gain === 0.112, pan === 0.2015, lengths(bench).length === 1];
+    };
+    for (const at of [10000, 10600, 11200]) turn(at, 'gain');
+    bench.store.recordNote(bench.slot, pad, 0, key(60));
+    for (const at of [20000, 20150]) turn(at, 'pan');
+    clock.mockRestore();
+    expect(stands()).toEqual([true, true, true]);
+    bench.store.undo();
+    expect(stands()).toEqual([true, false, true]);
+    bench.store.undo();
+    expect(stands()).toEqual([true, false, false]);
+    bench.store.undo();
+    expect([stands(), ...bench.depths]).toEqual([[false, false, false], 0, 3]);
   });
 });
 

@@ -125,6 +125,7 @@ export class ProjectStore {
       const own = operation.own(this.project, edit);
       const next = operation.operate(this.project, edit, this.desk);
       const { aside, gesture, turned } = fields;
+      if (turned === true) this.history.turnsAt(Date.now());
       return this.change(next, [own], originOf(this.project, fields), turned === true, {
         aside: aside === true,
         gesture: typeof gesture === 'number' ? gesture : undefined,
