@@ -188,7 +188,7 @@ export class Stream {
     this.onFacts();
     // What the engine closes itself the page does not report.
     if (facts.state === 'closed' && this.rate) return void this.repair();
-    if (facts.state !== 'running') this.road.onBreak();
+    if (facts.state !== 'running') this.road.sleep();
     const lead = Math.round((facts.baseLatency + facts.outputLatency) * 1000);
     // Measured once, it is never unknown again.
     if (lead) this.outputLead = lead;

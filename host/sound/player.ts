@@ -77,6 +77,8 @@ export class Player {
   private readonly meters = new Map<number, number>();
   /** Largest sample of the output since its meter was read. */
   private peak = 0;
+  /** The stream sleeps: until its next block no frame comes due. */
+  private asleep = false;
 
   constructor(
     readonly rate: number,
@@ -156,6 +158,7 @@ export class Player {
 
   /** The next frames, any number. */
   render(left: Float32Array, right: Float32Array, frames: number): void {
+    this.asleep = false;
     if (this.ahead) this.renderAhead();
     this.cutter.render(left, right, frames);
   }
@@ -243,6 +246,9 @@ export class Player {
       case 'quality':
         this.core.setQuality(order.quality);
         return;
+      case 'sleep':
+        this.asleep = true;
+        return;
       case 'meter':
         this.arm(order.track);
     }
@@ -295,10 +301,14 @@ export class Player {
     return { frame: this.frame(), recorded: placed, midi, peaks, ended };
   }
 
-  /** On frames of the stream; what a hand has played goes at once, on none, and its end not before it is due. */
+  /**
+   * On frames of the stream; what a hand has played goes at once, on none, and its end not before it is due, unless the
+   * stream sleeps.
+   */
   private departures(): MidiOut[] {
     const { outside } = this;
-    const { outlet, now, origin } = this.transport;
+    const { outlet, origin } = this.transport;
+    const now = this.asleep ? Number.POSITIVE_INFINITY : this.transport.now;
     if (!outside || outlet.atOnce.length + outside.leaving.length === 0) return NOTHING_LEAVES;
     const played = outlet.atOnce.filter(({ frame }) => frame <= now).map((event) => ({ ...event, frame: -1 }));
     const early = outside.leaving.map((event) => ({ ...event, frame: event.frame + origin }));

@@ -233,6 +233,7 @@ class Evening extends Stage {
       this.plug(name, false);
     },
     'plug in': () => this.plug(this.dice.one(DEVICES), true),
+    'the stream sleeps': () => this.sleep(this.random() < 0.3),
     'another stream': () => {
       if (this.random() < 0.7) return;
       this.tell('another stream');
@@ -329,6 +330,7 @@ class Evening extends Stage {
       this.dice.one(Object.values(this.gestures))();
     }
     for (const name of DEVICES) this.plug(name, true);
+    this.sleep(false);
     if (this.random() < 0.2) {
       // Whatever the engine would still say finds no page any more.
       this.leave();

@@ -38,6 +38,8 @@ export type Order =
   /** Cuts what is played alone: files, or oscillators' samples. */
   | { readonly kind: 'hush'; readonly files: boolean }
   | { readonly kind: 'quality'; readonly quality: number }
+  /** The stream sleeps until the next block is asked for. */
+  | { readonly kind: 'sleep' }
   /** Arms a track's meter, or with 0 that of the output. */
   | { readonly kind: 'meter'; readonly track: number };
 
@@ -145,6 +147,12 @@ export class Road {
   part(): void {
     this.parting = true;
     this.onBreak();
+  }
+
+  /** The stream sleeps, and with it the audio thread, which still answers. */
+  sleep(): void {
+    this.onBreak();
+    this.far?.postMessage({ kind: 'sleep' });
   }
 
   /** The stream is gone and does not come back: the transport stands still. */
