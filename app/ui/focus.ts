@@ -83,18 +83,25 @@ export function giveFocusBack(dialog: Element): void {
   }).observe(document.body, { childList: true });
 }
 
-/** The field that is typed in, as it was before. */
-let typing: { readonly field: HTMLInputElement; readonly text: string } | null = null;
+/** What each field held before it was typed in. */
+const before = new WeakMap<HTMLInputElement, string>();
+
+/** The field that is typed in. */
+function typedIn(): HTMLInputElement | null {
+  const field = globalThis.document?.activeElement as HTMLInputElement | null | undefined;
+  return field && before.has(field) ? field : null;
+}
 
 /** Takes back what was typed in the field that has the focus. Answers whether there is one. */
 export function leaveField(): boolean {
-  const field = document.activeElement;
-  if (!typing || field !== typing.field) return false;
-  if (typing.field.value !== typing.text) {
-    typing.field.value = typing.text;
-    typing.field.dispatchEvent(new Event('input', { bubbles: true }));
+  const field = typedIn();
+  if (!field) return false;
+  const text = before.get(field)!;
+  if (field.value !== text) {
+    field.value = text;
+    field.dispatchEvent(new Event('input', { bubbles: true }));
   }
-  typing.field.blur();
+  field.blur();
   return true;
 }
 
@@ -103,15 +110,15 @@ export function leaveField(): boolean {
  * is drawn anew.
  */
 export function enterField(panel?: Element): void {
-  const field = globalThis.document?.activeElement;
-  if (!typing || field !== typing.field || typing.field.value === typing.text) return;
+  const field = typedIn();
+  if (!field || field.value === before.get(field)) return;
   if (panel && !panel.contains(field)) return;
   field.dispatchEvent(new Event('change', { bubbles: true }));
 }
 
 /** As if the player had gone on to something else: what was typed counts, and the next letters reach nothing. */
 export function endTyping(): void {
-  if (typing && globalThis.document?.activeElement === typing.field) typing.field.blur();
+  typedIn()?.blur();
 }
 
 /** As the browser's own click does. A finger that only rested on the ground takes the focus from nobody when it lifts. */
@@ -126,18 +133,19 @@ const LEFT = 250;
 
 /** At once where nobody types. A dialog that opens unasked would swallow the next letters. */
 export function afterTyping(run: () => void): void {
-  if (typing && document.activeElement === typing.field) setTimeout(() => afterTyping(run), LEFT);
+  if (typedIn()) setTimeout(() => afterTyping(run), LEFT);
   else run();
 }
 
 globalThis.document?.addEventListener('focusin', ({ target }) => {
   const field = target as HTMLInputElement;
-  if (field.matches(TYPED)) typing = { field, text: field.value };
+  if (field.matches(TYPED)) before.set(field, field.value);
 });
 
 /** Entered and still in the field: from here on there is nothing to take back, and nothing owed. */
 globalThis.document?.addEventListener('change', ({ target, isTrusted }) => {
-  if (isTrusted && typing?.field === target) typing = { field: typing.field, text: typing.field.value };
+  const field = target as HTMLInputElement;
+  if (isTrusted && before.has(field)) before.set(field, field.value);
 });
 
 /** A surface that claims its presses leaves the focus on the button before: the next key would press that again. */

@@ -107,21 +107,15 @@ function nameByCaptions(overlay: Element): void {
   }
 }
 
-let keysListen = false;
-
-function listenForKeys(): void {
-  if (keysListen) return;
-  keysListen = true;
-  document.addEventListener(
-    'keydown',
-    (event) => {
-      if (!(event.key === 'Tab' ? turnInDialog(event.shiftKey) : event.key === 'Escape' && cancelTopDialog())) return;
-      event.preventDefault();
-      event.stopPropagation();
-    },
-    true,
-  );
-}
+globalThis.document?.addEventListener(
+  'keydown',
+  (event) => {
+    if (!(event.key === 'Tab' ? turnInDialog(event.shiftKey) : event.key === 'Escape' && cancelTopDialog())) return;
+    event.preventDefault();
+    event.stopPropagation();
+  },
+  true,
+);
 
 /** At its last control the tab key goes round in the modal on top: Enter must not press what lies beneath. */
 function turnInDialog(back: boolean): boolean {
@@ -147,7 +141,6 @@ export function wireDialogDismiss(
   cancels.set(overlay, onCancel);
   nameByCaptions(overlay);
   giveFocusBack(overlay);
-  listenForKeys();
   if (!backdrop) return;
   let beganOnBackdrop = false;
   overlay.addEventListener(
