@@ -118,6 +118,22 @@ test.each([
   expect(view.fileFolders).toEqual(saved ? { project: PLACE } : {});
 });
 
+test.each([
+  ['project', () => view._fsExport('project', 'Save Project', 'Song', null)],
+  ['kit', () => view._fsExport('kit', 'Save Kit', 'House', 'kit1')],
+  ['song', () => view._runOfflineExport({ sampleRate: RATE, bitDepth: '16' })],
+  ['MIDI file', () => view._runMidiExport()],
+])('no file takes another tab’s project that arrives while one looks for a name: %s', async (_, write) => {
+  const chosen = await FileBrowser.openSave({} as never);
+  vi.mocked(FileBrowser.openSave).mockImplementation(async () => {
+    view._arrivals++;
+    return chosen;
+  });
+  await write();
+  expect(told).toEqual([expect.stringContaining('The project has changed in another tab.')]);
+  expect(sent()).not.toContain('treeCommitFd');
+});
+
 const isWritten = () => {
   answers.unsavedChanges = JSON.stringify({ changed: false });
 };
