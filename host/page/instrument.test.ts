@@ -31,9 +31,6 @@ test('nothing falls between the number of a parameter and its value, also when t
 
 test('steps that are told ahead and hands that want the same key: each note has its beginning, its length and its end', () => {
   const LEAD = 140;
-  /** So much ahead leaves an end, unless another step follows closely. */
-  const END_LEAD = 40;
-  const CLOSE = 25;
   const random = chance(Number(process.env.FROM ?? 1));
   const some = (from: number, to: number) => from + random() * (to - from);
   for (let n = 0; n < 1000; n++) {
@@ -41,6 +38,8 @@ test('steps that are told ahead and hands that want the same key: each note has 
     const hear = (step: boolean, at: number, length: number) => notes.push({ step, from: at, to: at + length });
     const gap = some(30, 300);
     const gate = random() < 0.3 ? 1 : some(0.1, 1);
+    /** An end leaves when its time has come in the engine, or before that with the next step on another key. */
+    const endLead = random() < 0.5 ? 40 : some(40, LEAD);
     for (let at = 200; at < 2000; at += gap) if (random() < 0.8) hear(true, at, gap * gate);
     for (let at = some(0, 300); at < 2000; at += some(60, 500)) hear(false, at, some(5, 55));
 
@@ -48,11 +47,10 @@ test('steps that are told ahead and hands that want the same key: each note has 
     let now = 0;
     const instrument = new Instrument({ send: (bytes, due = now) => sent.push({ due, bytes: [...bytes] }) });
     const orders = notes.flatMap(({ step, from, to }, note) => {
-      const next = notes.find((other) => other.step && other.from >= to && other.from < to + CLOSE);
       const raised = { what: 'key', rest: [[0x80, 60, 0]], note };
       return [
         { when: step ? from - LEAD : from, due: from, raised: { ...raised, up: true } },
-        { when: step ? (next ? next.from - LEAD : to - END_LEAD) : to, due: to, raised: { ...raised, up: false } },
+        { when: step ? Math.max(from - LEAD, to - endLead) : to, due: to, raised: { ...raised, up: false } },
       ];
     });
     for (const { when, due, raised } of orders.toSorted((a, b) => a.when - b.when)) {
@@ -65,13 +63,13 @@ test('steps that are told ahead and hands that want the same key: each note has 
     for (const [note, { step, from, to }] of notes.entries()) {
       const { due } = heard[begins[note]];
       expect(due - from).toBeGreaterThanOrEqual(0);
-      expect(due - from).toBeLessThan(step ? 3 : END_LEAD + 3);
+      expect(due - from).toBeLessThan(step ? 3 : endLead + 3);
       const end = heard.find((one) => one.due > due);
       const next = heard.find(({ bytes, due: at }) => bytes[0] === 0x90 && at > due)?.due ?? Number.POSITIVE_INFINITY;
       expect(end?.bytes[0]).toBe(0x80);
       const late = (end?.due ?? 0) - Math.max(due, Math.min(to, next));
       expect(late).toBeLessThan(3);
-      expect(late).toBeGreaterThan(-CLOSE - 3);
+      expect(late).toBeGreaterThan(-endLead - 3);
     }
   }
 });

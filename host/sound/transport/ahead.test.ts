@@ -116,6 +116,17 @@ describe('what outside instruments play', () => {
     expect(Math.min(...early(true))).toBeGreaterThanOrEqual(0);
   });
 
+  test('a note that is over before the next one begins is told to end before that, however busy the page is then', () => {
+    const line = Array.from({ length: 16 }, (_, n) => [n, step([note(40 + n, { length: 0.4 })])] as const);
+    const desk = new Desk(
+      project({ ...keys, patterns: [{ tracks: { pad1: { cells: cells(16, Object.fromEntries(line)) } } }] }),
+    );
+    desk.listener.transport.play(false);
+    desk.run(90_000);
+    const kinds = desk.left.flatMap(({ event }) => (/^note/.test(event.kind) ? [event.kind] : []));
+    expect(kinds).toEqual(kinds.map((_, n) => (n % 2 ? 'noteOff' : 'noteOn')));
+  });
+
   test('edits, cues and other tempi neither drop nor double a note', () => {
     const document = project({
       ...keys,

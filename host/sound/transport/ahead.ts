@@ -1,5 +1,5 @@
 // Outside instruments are told what to play before it is due: a second transport runs ahead of the one that is heard, with
-// their tracks only, and what it finds waits in the outbox. So neither a busy page nor an early track comes late.
+// their tracks only, and what it finds waits in the outbox. So no note begins late, however busy the page or early its track.
 
 import { PAD_MIDI_ABSENT, type TrackId } from '../../../vocabulary/index';
 import type { MidiOut, Sink } from './notes';

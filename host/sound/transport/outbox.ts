@@ -21,9 +21,6 @@ interface Last {
   lag: number;
 }
 
-/** An end that lies closer than this before the next beginning of its track leaves with that, as a share of the lead. */
-const CLOSE = 0.25;
-
 export class Outbox {
   private letters: Letter[] = [];
   /** Ends on their frames. One that has left would cut a key that a hand plays before it, so they wait until it is time. */
@@ -88,10 +85,10 @@ export class Outbox {
 
   private leave(event: MidiOut, late: number, leaving: MidiOut[]): void {
     if (event.kind === 'noteOn') {
-      // An end that came behind the next beginning would tie the two.
-      const { track, frame: begun } = event;
-      const close = begun - this.ahead * CLOSE;
-      this.end((end) => end.track === track && end.frame > close && end.frame <= begun, leaving);
+      // On a busy page the end of the note before might come behind this one, and tie the two. The same key comes up at the
+      // port before it is pressed again.
+      const { track, note, frame: begun } = event;
+      this.end((end) => end.track === track && end.note !== note && end.frame <= begun, leaving);
       this.sounding.set(event.handle, { event, late });
     }
     leaving.push(event);
