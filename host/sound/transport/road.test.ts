@@ -21,15 +21,14 @@ class Far {
     }
   }
 
-  report(road: Road): void {
+  says() {
     const { transport } = this.audio;
-    road.hear({
-      frame: playheadOf(transport),
-      recorded: transport.recorder.placed.splice(0),
-      midi: [],
-      peaks: [],
-      ended: 0,
-    });
+    const recorded = transport.recorder.placed.splice(0);
+    return { frame: playheadOf(transport), recorded, midi: [], peaks: [], ended: 0 };
+  }
+
+  report(road: Road): void {
+    road.hear(this.says());
   }
 }
 
@@ -101,6 +100,29 @@ describe('the road to the audio thread', () => {
     road.send('transportStop');
     far.report(road);
     expect(playheadTrail(road.heard()).playing).toBe(0);
+  });
+
+  test('what was recorded in a project never reaches the one that has taken its place, also when it was on its way', () => {
+    const road = new Road();
+    const far = new Far();
+    road.stage(project(), 1);
+    road.open(far);
+    road.send('setUiSelection', '', -1, true);
+    road.send('transportPlay', 0, false);
+    const play = () => {
+      road.send('recordNoteOn', 'pad1' as never, 60, 1, 0);
+      far.audio.run(far.audio.transport.now + 6400);
+      return far.says();
+    };
+    road.hear(play());
+    expect(road.recorded.length).toBe(1);
+    const late = play();
+    road.stage(project(), 2, true);
+    road.hear(late);
+    expect(road.recorded).toEqual([]);
+    road.send('transportPlay', 0, false);
+    road.hear(play());
+    expect(road.recorded.length).toBe(1);
   });
 
   test('a rebuilt stream plays on, knows its settings, and numbers only grow', () => {

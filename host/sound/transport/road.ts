@@ -101,6 +101,8 @@ export class Road {
   private last: readonly number[];
   private project: Project | null = null;
   private gen = 0;
+  /** Generation with which this project took the place of another: what was recorded before is none of its music. */
+  private since = 0;
   private number = 0;
   /** Number of the newest Play or Stop: until it is applied, no frame can tell whether the music runs. */
   private edge = 0;
@@ -169,6 +171,7 @@ export class Road {
   stage(project: Project, gen: number, replaced = false, whole = replaced): void {
     if (replaced) {
       this.recorded = [];
+      this.since = gen;
       this.turn(false);
     }
     const change = changeBetween(this.project, project);
@@ -249,7 +252,7 @@ export class Road {
     const fence = frame[frame.length + FENCE];
     if (fence >= this.edge && frame[frame.length + PLAYING] === 1) this.awaited = false;
     while (this.waiting.length > 0 && this.waiting[0].number <= fence) this.waiting.shift();
-    if (recorded.length > 0) {
+    if (recorded.length > 0 && frame[frame.length + GEN] >= this.since) {
       this.recorded.push(...recorded);
       this.onRecorded();
     }
