@@ -220,6 +220,24 @@ describe('keys', () => {
     expect(desk.said()).toEqual([['outsideNoteOff', desk.synth, 60]]);
   });
 
+  it('sound in the key of the pattern that plays, and on a kit that is only on the screen in the key of the one shown', () => {
+    const { currentSongPattern: playing } = desk.store.project.cursor;
+    desk.edit('addSongPattern', { name: '' });
+    const { currentSongPattern: shown } = desk.store.project.cursor;
+    desk.edit('addKit', { slot: shown, name: 'Other', pads: [] });
+    const { kitId } = desk.store.project.patterns[1];
+    desk.edit('addTrack', { kitId, name: '', kind: 'voice', voiceType: 'poly', defaultNote: 'c4' });
+    desk.midi.rig.patch({ midiInRoute: 'selected' });
+    desk.play([], { pattern: playing, playing: 1 });
+    const keyOf = (track: TrackId) => {
+      desk.road.send('setUiSelection', track, -1, false, false, false);
+      desk.said();
+      desk.hear(KEYS, [0x90, 60, 127]);
+      return desk.said().find(([name]) => name === 'outsideNoteOn')?.[4];
+    };
+    expect([desk.synth, ...desk.store.project.kits[kitId].order].map(keyOf)).toEqual([playing, shown]);
+  });
+
   it('write into the selected step, and are recorded while the music runs', () => {
     const { cursor } = desk.store.project;
     desk.road.send('setUiSelection', desk.synth, 3, false, false, false);

@@ -142,7 +142,9 @@ export class Receiver {
     const sounds = !recorded || scene.playThrough;
     const pads = hearers(scene, device, channel, note);
     for (const pad of pads) {
-      if (sounds) this.sound(pad, device, channel, note, velocityOn(pad), playing ?? '', -1);
+      // The selected track may be of a kit that is only on the screen.
+      const pattern = playing && scene.kit?.pads[pad.id] ? playing : scene.viewed;
+      if (sounds) this.sound(pad, device, channel, note, velocityOn(pad), pattern, -1);
       if (recorded) this.road.send('recordNoteOn', pad.id, note, velocityOn(pad), late);
     }
     if (pads.length > 0) {
@@ -159,7 +161,7 @@ export class Receiver {
     channel: number,
     note: number,
     velocity: number,
-    pattern: PatternId | '',
+    pattern: PatternId,
     step: number,
   ): void {
     this.road.send('outsideNoteOn', pad.id, note, velocity, pattern, step, this.isOwn(pad, device, channel));

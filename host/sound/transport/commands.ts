@@ -40,7 +40,7 @@ export const COMMANDS = {
     track: TrackId,
     note: number,
     velocity: number,
-    pattern: PatternId | '',
+    pattern: PatternId,
     step: number,
     known: boolean,
   ) => to.hands.trigger({ track, at: 0, until: -1, velocity, note, glide: false, from: -1, pattern, step, known }),
