@@ -39,7 +39,8 @@ class Desk {
 function sent(document: Project, delay: number): Project {
   const { kit1 } = document.kits;
   const midi = { delay } as never;
-  return { ...document, kits: { kit1: { ...kit1, pads: { ...kit1.pads, pad1: { ...kit1.pads.pad1, midi } } } } };
+  const pads = { ...kit1.pads, pad1: { ...kit1.pads.pad1, midi } };
+  return { ...document, kits: { ...document.kits, kit1: { ...kit1, pads } } };
 }
 
 const four = cells(16, { 0: step([60]), 4: step([62]), 8: step([64]), 15: step([65]) });
@@ -214,17 +215,31 @@ describe('what outside instruments play', () => {
     expect(new Set(arpeggio.flatMap(([frame, pitch]) => (frame < 30_000 ? [] : [pitch])))).toEqual(new Set([62]));
   });
 
-  test('a Stop just before another kit leaves instruments with the programs of the one that played', () => {
-    const kits = { kit1: { pad1: { padType: 'midi' } }, kit2: { pad2: { padType: 'midi' } } };
-    const patterns = [{ chainMode: 'chain', chainNext: 'pat2', patternBeats: 1 } as const, { kitId: 'kit2' } as const];
-    const desk = new Desk(project({ kits, patterns }));
+  test('a Stop just before another kit leaves instruments with the programs of the one that played, and a Play with its own', () => {
+    const midi = { padType: 'midi' };
+    const kits = { kit1: { pad1: midi }, kit2: { pad2: midi }, kit3: { pad3: midi } };
+    const patterns = [
+      { chainMode: 'chain', chainNext: 'pat2', patternBeats: 1 } as const,
+      { kitId: 'kit2' } as const,
+      { kitId: 'kit3' } as const,
+    ];
+    const make = (current: 'pat1' | 'pat3') => sent(project({ kits, patterns, current }), -300);
+    const desk = new Desk(make('pat1'));
     const { transport } = desk.listener;
+    const programs = () => {
+      const patches = desk.left.flatMap(({ event }) => (event.kind === 'patch' ? [event] : []));
+      return patches.toSorted((a, b) => a.frame - b.frame).map(({ kit }) => kit);
+    };
     transport.play(false);
-    desk.run(22_016);
+    desk.run(7000);
     transport.stop();
+    desk.run(20_000);
+    expect(programs()).toEqual(['kit1', 'kit2', 'kit1']);
+    // Those of the second kit are still on their way.
+    transport.stage(make('pat3'), 2);
+    transport.play(false);
     desk.run(48_000);
-    const patches = desk.left.flatMap(({ event }) => (event.kind === 'patch' ? [event] : []));
-    expect(patches.toSorted((a, b) => a.frame - b.frame).map(({ kit }) => kit)).toEqual(['kit1', 'kit2', 'kit1']);
+    expect(programs()).toEqual(['kit1', 'kit2', 'kit1', 'kit3']);
   });
 
   test.each([

@@ -1,7 +1,7 @@
 // Outside instruments are told what to play before it is due: a second transport runs ahead of the one that is heard, with
 // their tracks only, and what it finds waits in the outbox. So no note begins late, however busy the page or early its track.
 
-import { PAD_MIDI_ABSENT, type TrackId } from '../../../vocabulary/index';
+import { type KitId, PAD_MIDI_ABSENT, type TrackId } from '../../../vocabulary/index';
 import type { MidiOut, Sink } from './notes';
 import { Outbox } from './outbox';
 import { Scout } from './scout';
@@ -38,7 +38,7 @@ export class Ahead {
   /** Instruments have been told of a start, and are owed its end. */
   private started = false;
   /** When they were last sent a kit's programs, or will be. */
-  private patched = 0;
+  private patched = Number.NEGATIVE_INFINITY;
 
   constructor(
     private readonly main: Transport,
@@ -133,10 +133,7 @@ export class Ahead {
     this.outbox.recall(main.now < scout.reached ? -1 : main.now);
     const [kit] = main.course.kits;
     // Instruments are ready for the next kit already, which will not come.
-    if (this.started && !main.playing && scout.course.kits[0] !== kit) {
-      const frame = Math.max(main.now, this.patched + main.rate / 1000);
-      this.outbox.put({ kind: 'patch', frame, kit }, 0, this.lead);
-    }
+    if (this.started && !main.playing && scout.course.kits[0] !== kit) this.patch(kit, main.now);
     scout.now = main.now;
     scout.stop();
     this.told.clear();
@@ -148,12 +145,17 @@ export class Ahead {
   private post(events: MidiOut[]): void {
     for (const event of events) {
       if (event.kind === 'start') this.started = true;
-      if (event.kind === 'patch') this.patched = event.frame;
       if ('track' in event) this.outbox.put(event, this.lateness(event));
-      // The earliest track has its program before its first note.
-      else this.outbox.put(event, 0, event.kind === 'patch' ? this.lead : this.early);
+      else if (event.kind === 'patch') this.patch(event.kit, event.frame);
+      else this.outbox.put(event, 0, this.early);
     }
     events.length = 0;
+  }
+
+  /** The earliest track has its program before its first note. The programs of a kit before may still be on their way. */
+  private patch(kit: KitId, frame: number): void {
+    this.patched = Math.max(frame, this.patched + this.main.rate / 1000);
+    this.outbox.put({ kind: 'patch', frame: this.patched, kit }, 0, this.lead);
   }
 
   /** An end is as late as its beginning was, or it might come before. */
