@@ -8,7 +8,7 @@ import { afterTyping } from '../ui/focus';
 import { byId } from '../ui/html';
 import { PELMATRA_DEFAULT_PROJECT } from './default_project.gen';
 import { PREFERENCES_KEY, retireStoredProject, storedProject, storedRecord } from './local_storage';
-import { preferencesRecord, takenPreferences } from './preferences';
+import { besideOthers, type PreferencesRecord, preferencesRecord, takenPreferences } from './preferences';
 
 /** How long a save waits at most, in milliseconds: for an idle moment, or for quiet where a browser names none. */
 const SAVE_WAIT = {
@@ -180,7 +180,7 @@ export class AppPersistence {
     platform()?.on('resume', () => this._collectNativeSaveFailure());
   }
 
-  _prefsBlob(this: PelmatraApp): Readonly<Record<string, unknown>> {
+  _prefsBlob(this: PelmatraApp): PreferencesRecord {
     return preferencesRecord(this);
   }
 
@@ -189,7 +189,10 @@ export class AppPersistence {
     // The reset has cleared the storage; a save on the way out must not bring the old settings back.
     if (this._factoryResetPending) return;
     try {
-      localStorage.setItem(PREFERENCES_KEY, JSON.stringify(this._prefsBlob()));
+      const own = this._prefsBlob();
+      const record = besideOthers(own, this._knownPrefs, storedRecord(PREFERENCES_KEY));
+      localStorage.setItem(PREFERENCES_KEY, JSON.stringify(record));
+      this._knownPrefs = JSON.stringify(own);
     } catch (error) {
       console.warn('[save] prefs not written', error);
     }
@@ -202,6 +205,7 @@ export class AppPersistence {
     const taken = takenPreferences(storedRecord(PREFERENCES_KEY));
     Object.assign(this, taken);
     if (taken.midiRig) this._midiRigJson = JSON.stringify(taken.midiRig);
+    this._knownPrefs = JSON.stringify(this._prefsBlob());
     // Painted whatever they are: nothing else shows them, and the first render comes next.
     this._applyShortEdgeMargin();
     this._applyKbFullWidth();

@@ -147,6 +147,23 @@ test('the preferences are not written back over a factory reset, nor lost to a f
   expect([view._saveError, dialogs]).toEqual([null, []]);
 });
 
+test('a setting that another tab has stored stands until it is changed here', () => {
+  const stored = () => JSON.parse(storage.get('pelmatra_prefs') ?? '{}');
+  const storedElsewhere = (change: object) => storage.set('pelmatra_prefs', JSON.stringify({ ...stored(), ...change }));
+  storedElsewhere({ metronomeLevel: 0.3, randomizeSteps: { drum: { density: 1 } } });
+  view._loadState();
+  storedElsewhere({ silentStepEntry: true, metronomeLevel: 0.7, kbSize: 'damaged', randomizeSteps: {} });
+  view.metronomeLevel = 0.2;
+  view.randomizeSteps.drum = { density: 2 };
+  view._savePrefs();
+  const settled = { silentStepEntry: true, metronomeLevel: 0.2, kbSize: 'small' };
+  expect(stored()).toMatchObject({ ...settled, randomizeSteps: { drum: { density: 2 } } });
+
+  storedElsewhere({ metronomeLevel: 0.9 });
+  view._savePrefs();
+  expect(stored().metronomeLevel).toBe(0.9);
+});
+
 const project = JSON.stringify({ version: 3, kits: [{ id: 'kit1' }] });
 const demo = JSON.stringify(PELMATRA_DEFAULT_PROJECT);
 

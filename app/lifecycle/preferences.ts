@@ -106,8 +106,21 @@ const FIELDS = Object.keys(CHECKS) as (keyof Preferences)[];
 /** The record names a value without the mark that its field may carry. */
 const keyOf = (field: string): string => field.replace(/^_/, '');
 
-export function preferencesRecord(fields: Preferences): Readonly<Record<string, unknown>> {
+export type PreferencesRecord = Readonly<Record<string, unknown>>;
+
+export function preferencesRecord(fields: Partial<Preferences>): PreferencesRecord {
   return Object.fromEntries(FIELDS.map((field) => [keyOf(field), fields[field]]));
+}
+
+/** `own` as it is to be stored. Where this tab has changed nothing since `known`, what another one has stored stands. */
+export function besideOthers(own: PreferencesRecord, known: string, stored: unknown): PreferencesRecord {
+  const before: PreferencesRecord = JSON.parse(known);
+  const theirs = preferencesRecord(takenPreferences(stored));
+  const settled = Object.entries(own).map(([key, value]) => {
+    const isOurs = JSON.stringify(value) !== JSON.stringify(before[key]);
+    return [key, isOurs ? value : (theirs[key] ?? value)] as const;
+  });
+  return Object.fromEntries(settled);
 }
 
 /** The fields whose stored value passed its check. */

@@ -340,6 +340,8 @@ export class SaveFields {
   /** So many times another tab's project has taken the place of the one shown. */
   _arrivals = 0;
   _factoryResetPending = false;
+  /** The preferences as this tab last read or wrote them, as JSON text. */
+  _knownPrefs = '{}';
   /** The project as the last visit left it, or the packaged one: what the store is seeded with. */
   _loadedProject: Readonly<Record<string, unknown>> | null = null;
   _storeSeeded = false;
