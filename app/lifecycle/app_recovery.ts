@@ -77,7 +77,9 @@ export class AppRecovery {
       this._settingsButton(parent, label, press).classList.add('knob-dialog-btn');
     for (const pin of pins) {
       const copy = row();
-      textEl('span', 'midi-setting-label', `${pinOrigin(pin)} — ${pinWhen(pin.at)}`, copy);
+      // A damaged one does not tell its time.
+      const when = pin.at > 0 ? ` — ${pinWhen(pin.at)}` : '';
+      textEl('span', 'midi-setting-label', pinOrigin(pin) + when, copy);
       offer(copy, 'Revert to this', () => this._revertToPin(pin));
     }
     offer(row(), pins.length > 1 ? 'Discard all recovery saves' : 'Discard the recovery save', () =>

@@ -27,11 +27,15 @@ export class Copies {
 
   constructor(private readonly database: Promise<Database | null>) {}
 
+  /** One that cannot be read is among them, with no time: it is there until it is discarded. */
   async list(): Promise<{ name: string; at: number; bytes: number; kind: CopyKind }[]> {
     const items = await this.items();
     this.listed = new Map(items.map(({ key, value }) => [key, value?.at]));
-    return readable(items)
-      .map(({ name, at, text, kind = 'recovery' }) => ({ name, at, bytes: new Blob([text]).size, kind }))
+    return items
+      .map(({ key, value }) => {
+        const { at, text, kind = 'recovery' } = value ?? { at: 0, text: '', kind: 'unread' };
+        return { name: String(key), at, bytes: new Blob([text]).size, kind };
+      })
       .sort((one, other) => other.at - one.at);
   }
 
@@ -44,7 +48,7 @@ export class Copies {
     await (await this.database)?.write(['copies'], ({ copies }) => {
       for (const { key } of meant) copies.delete(key);
     });
-    return readable(meant).length;
+    return meant.length;
   }
 
   async read(name: string): Promise<KeptProject | null> {

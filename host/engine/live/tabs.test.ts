@@ -4,7 +4,7 @@
  * SEED begins with another.
  */
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { FakeBrowser, Tab } from '../../../tests/fake_tabs';
+import { FakeBrowser, type Stored, Tab } from '../../../tests/fake_tabs';
 import { UNSAVED } from '../../../vocabulary';
 import { fileOrders, ownerLeft } from '../../page/file_line';
 import { ProjectStore } from '../store/store';
@@ -165,6 +165,21 @@ async function copies(tab: OpenTab): Promise<string[][]> {
   await browser.pass(100);
   return all;
 }
+
+test('a copy that cannot be read any more is listed until it is discarded', async () => {
+  const [first, second] = await twoTabs();
+  await edited(second, 'stray');
+  await second.end('closed');
+  const isCopy = ([store]: Stored) => store === 'copies';
+  browser.spoil(browser.records.filter(isCopy)[0], null);
+  const seen: unknown[] = [];
+  first.ask(async () => {
+    const [{ kind, at }, ...more] = await first.live.copies.list();
+    seen.push(kind, at, more.length, await first.live.discardCopies(), await first.live.copies.list());
+  });
+  await browser.pass(100);
+  expect([seen, browser.records.filter(isCopy)]).toEqual([['unread', 0, 0, 1, []], []]);
+});
 
 test('a second tab that was told it keeps nothing never replaces what the first went on with', async () => {
   const [first, second] = await twoTabs();
