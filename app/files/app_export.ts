@@ -61,7 +61,7 @@ export class AppExport {
     return { what: 'Track', name: this._safeFileName(this._trackName(scope.pad) ?? 'track') };
   }
 
-  /** The engine writes the file, so the browser only finds its name: for what stands here, and no other tab's project. */
+  /** The engine writes the file, so the browser only finds its name: for the project that stands here, and no other. */
   async _pickExport(
     this: PelmatraApp,
     options: Pick<SaveOptions, 'title' | 'defaultName' | 'ext' | 'noun'> & Partial<Pick<SaveOptions, 'commit'>>,

@@ -55,9 +55,12 @@ test('a failure on the way to a save is the answer, and nothing is written', asy
   expect(bridge.sent.map(([action]) => action)).not.toContain('treeWriteBytes');
 });
 
-test('packaged files that cannot be fetched are out of reach, until they can', async () => {
+test.each([
+  ['no connection', () => Promise.reject(new TypeError('Failed to fetch'))],
+  ['a busy server', async () => new Response(null, { status: 503 })],
+])('packaged files that cannot be fetched are out of reach, until they can: %s', async (_, answer) => {
   const { store, fetched } = open({}, { 'Voices/Lead.v': 5 });
-  fetched.mockRejectedValue(new TypeError('Failed to fetch'));
+  fetched.mockImplementation(answer);
   const outOfReach = { ok: false, code: 'IO', message: expect.stringContaining('Check the connection') };
   expect(await store.list(BUILTIN_ROOT, '')).toEqual(outOfReach);
   expect(await store.openRead(BUILTIN_ROOT, 'Voices', 'Lead.v')).toEqual(outOfReach);

@@ -77,9 +77,12 @@ async function sameContent(one: Blob, other: Blob, moved: Moved): Promise<boolea
 const CHANGED: Refusal = { ok: false, code: 'IO', message: 'The file has changed meanwhile.' };
 const CANCELLED: Refusal = { ok: false, code: 'CANCELLED', message: 'It was cancelled.' };
 
-/** Past every cache, so that an update's presets are there at once. Null when nothing answers. */
-const packaged = (path: string): Promise<Response | null> =>
-  fetch(`${PRESETS}/${path.split('/').map(encodeURIComponent).join('/')}`, { cache: 'no-store' }).catch(() => null);
+/** Past every cache, so that an update's presets are there at once. Null when no answer tells what there is. */
+async function packaged(path: string): Promise<Response | null> {
+  const address = `${PRESETS}/${path.split('/').map(encodeURIComponent).join('/')}`;
+  const response = await fetch(address, { cache: 'no-store' }).catch(() => null);
+  return response?.ok || response?.status === 404 ? response : null;
+}
 
 export class FileStore {
   /** Whether the host has one location of its own, in place of folders that the user grants. */
@@ -333,7 +336,7 @@ export class FileStore {
   /** Read once a page. A package without presets has none, which is no failure. */
   private async manifest(): Promise<readonly Packaged[] | null> {
     this.presets ??= packaged('manifest.json')
-      .then((response) => (response?.ok ? response.json() : response?.status === 404 ? [] : null))
+      .then((response) => response && (response.ok ? response.json() : []))
       .catch(() => null);
     const files = await this.presets;
     // The next look may reach them.

@@ -10,7 +10,9 @@ export async function openPreset(base: string, path: string): Promise<Reader | n
   const load = async <T>(address: string, read: (answer: Response) => Promise<T>): Promise<T | null> => {
     try {
       const answer = await fetch(new URL(address, folder), { cache: 'no-store' });
-      return answer.ok ? await read(answer) : null;
+      if (answer.status === 404) return null;
+      if (!answer.ok) throw new Error(answer.statusText);
+      return await read(answer);
     } catch {
       throw new FileTrouble('IO', UNFETCHED);
     }
