@@ -2,6 +2,10 @@
  * The delay of the kit's bus and of a track: two lines that hear themselves or each other. A changed time fades over to a
  * second reader, tape slides there and bends the pitch. Fully fed back it is exactly lossless: whole frames, and filters
  * and tape act only on what enters.
+ *
+ * While the tempo moves, a new reader plays only what the one before it has left: with a longer time it waits until it
+ * comes there, and what the other let fade out comes in as it went. So each repeat is heard once. A time turned by hand may
+ * bring back what is past.
  */
 import { sinAt, TAU } from '../maths';
 import { held, onePole, STRETCH, settled } from './effect';
@@ -34,6 +38,8 @@ export interface EchoKnobs {
 }
 
 const FADE_SECONDS = 0.05;
+/** What is said twice within this time is heard as one. To wait for so little would leave holes while a tempo glides. */
+const APART_SECONDS = 0.025;
 /** A master's tempo wavers: a time that follows one by less than this share does so only once the tempo holds. */
 const NEAR = 0.005;
 const HOLD_SECONDS = 1;
@@ -73,11 +79,15 @@ export class Echo {
   private readonly line: LongLine;
   /** Frames kept beyond a reader's time: wavering tape runs late by 5 ms, and as long the oldest sound fades in. */
   private readonly margin: number;
-  /** Whole frames each side shall read at, those it does, those it did before, and what is left of the fade. */
+  /** Whole frames each side shall read at, those it does, and those it did before. */
   private readonly wanted = new Int32Array(2);
   private readonly lengths = new Int32Array(2);
   private readonly oldLengths = new Int32Array(2);
-  private fade = 0;
+  /** Frames that a fade takes, and those until the reader before has faded out on either side. */
+  private readonly fade: number;
+  private readonly leaving = new Int32Array(2);
+  /** How far back begins what the reader of each side may play. It fades in from there; infinitely far once it has. */
+  private readonly begins = new Float64Array(2).fill(Number.POSITIVE_INFINITY);
   /** Frames for which the tempo has yet to hold. */
   private unsteady = 0;
   /** Where tape reads, between frames. */
@@ -99,6 +109,7 @@ export class Echo {
 
   constructor(private readonly rate: number) {
     this.line = new LongLine(rate, USUAL_SECONDS);
+    this.fade = Math.ceil(FADE_SECONDS * rate);
     this.margin = Math.ceil(0.01 * rate) + 2 * STRETCH + 12;
   }
 
@@ -132,24 +143,47 @@ export class Echo {
     this.line.reach(Math.max(this.wanted[1], this.readsAt(0), this.readsAt(1)) + this.margin);
   }
 
-  /** The tempo is about to change. A time that grows with it must not bring back what has been repeated already. */
+  /** The tempo is about to change. */
   retime(): void {
-    this.line.forget(this.readsAt(0) + this.margin, this.readsAt(1) + this.margin);
     this.unsteady = HOLD_SECONDS * this.rate;
   }
 
-  /** Whether the readers are to go elsewhere. */
-  private moves(): boolean {
-    const { wanted, lengths } = this;
+  /** Whether a side is to read elsewhere. */
+  private moves(side: number): boolean {
+    const length = this.lengths[side];
     const near = this.unsteady > 0 ? NEAR : 0;
-    for (let side = 0; side < 2; side++) {
-      if (Math.abs(wanted[side] - lengths[side]) > near * lengths[side]) return true;
+    return Math.abs(this.wanted[side] - length) > near * length;
+  }
+
+  private move(side: number): void {
+    const { lengths, begins } = this;
+    const length = lengths[side];
+    const wanted = this.wanted[side];
+    const whole = begins[side] === Number.POSITIVE_INFINITY;
+    // What is just coming in does so first.
+    if (!whole && begins[side] > length) return;
+    lengths[side] = wanted;
+    if (whole) {
+      this.oldLengths[side] = length;
+      if (this.onTape()) return;
+      this.leaving[side] = this.fade;
+      const twice = this.unsteady > 0 && wanted - length > APART_SECONDS * this.rate;
+      begins[side] = twice ? length : wanted;
     }
-    return false;
+    begins[side] = Math.min(begins[side], wanted);
+  }
+
+  /** Tape takes over only where nothing comes or goes, and lets go only where it stands on a whole frame. */
+  private onTape(): boolean {
+    const { begins } = this;
+    return (
+      this.bending ||
+      ((this.knobs.tape || this.goal[4] > 0) && Math.min(begins[0], begins[1]) === Number.POSITIVE_INFINITY)
+    );
   }
 
   private readsAt(side: number): number {
-    return Math.max(Math.ceil(this.sliding[side]), this.fade > 0 ? this.oldLengths[side] : 0);
+    return Math.max(Math.ceil(this.sliding[side]), this.leaving[side] > 0 ? this.oldLengths[side] : 0);
   }
 
   /** Everything is where it was going. */
@@ -158,27 +192,24 @@ export class Echo {
     this.route = this.knobs.route;
     this.through = 1;
     this.now.set(goal);
-    if (this.moves()) lengths.set(this.wanted);
+    if (this.moves(0) || this.moves(1)) lengths.set(this.wanted);
     this.oldLengths.set(lengths);
     this.sliding.set(lengths);
     this.speeds.fill(0);
     this.wow = goal[4];
     this.bending = false;
-    this.fade = 0;
+    this.leaving.fill(0);
+    this.begins.fill(Number.POSITIVE_INFINITY);
   }
 
   /** In place, wet alone. */
   render(left: Float32Array, right: Float32Array, from: number, to: number): void {
-    const { lengths, oldLengths, wanted, sliding } = this;
+    const { lengths, oldLengths, sliding } = this;
     let at = from;
     while (at < to) {
-      if (this.fade === 0 && this.moves()) {
-        oldLengths.set(lengths);
-        lengths.set(wanted);
-        if (!this.bending && !this.knobs.tape) this.fade = 1;
-      }
+      for (let side = 0; side < 2; side++) if (this.moves(side)) this.move(side);
       // Never read what this very stretch has yet to write.
-      const shortest = Math.min(lengths[0], oldLengths[0], sliding[0]);
+      const shortest = Math.min(lengths[0], lengths[1], oldLengths[0], oldLengths[1], sliding[0], sliding[1]);
       const most = Math.min(STRETCH, this.line.room, Math.max(1, Math.floor(0.5 * shortest) - 1));
       const end = Math.min(to, at + most);
       this.renderStretch(left, right, at, end, to - at);
@@ -190,17 +221,10 @@ export class Echo {
   private renderStretch(left: Float32Array, right: Float32Array, from: number, to: number, ahead: number): void {
     const frames = to - from;
     const { now, goal } = this;
-    // Tape takes over only between two fades, and lets go only where it stands on a whole frame.
-    if (this.bending || (this.fade === 0 && (this.knobs.tape || goal[4] > 0))) this.readTape(frames);
+    if (this.onTape()) this.readTape(frames);
     else {
       this.readWhole(readLeft, 0, frames);
       this.readWhole(readRight, 1, frames);
-      if (this.fade > 0) {
-        this.fade = Math.max(0, this.fade - frames / (FADE_SECONDS * this.rate));
-        if (this.fade === 0 && this.unsteady > 0) this.takeOver();
-      }
-      this.sliding[0] = this.lengths[0];
-      this.sliding[1] = this.lengths[1];
       this.turn(frames);
     }
     this.write(left, right, from, to, ahead);
@@ -213,26 +237,21 @@ export class Echo {
     for (let n = 5; n < 7; n++) now[n] += wander * (goal[n] - now[n]);
   }
 
-  /** With a slower tempo the new readers come to what the old ones have just let fade out: it comes in as it went. */
-  private takeOver(): void {
-    const { line, lengths, oldLengths, margin } = this;
-    const faded = FADE_SECONDS * this.rate;
-    for (let side = 0; side < 2; side++) {
-      const heard = oldLengths[side] + faded;
-      if (lengths[side] > heard + margin) line.bringIn(side, heard, faded, lengths[side]);
-    }
-  }
-
   private readWhole(out: Float64Array, side: number, frames: number): void {
-    this.line.read(out, side, this.lengths[side], frames);
-    if (this.fade === 0) return;
-    this.line.read(older, side, this.oldLengths[side], frames);
-    const step = 1 / (FADE_SECONDS * this.rate);
-    let { fade } = this;
-    for (let i = 0; i < frames; i++) {
-      fade = Math.max(0, fade - step);
-      out[i] += fade * (older[i] - out[i]);
-    }
+    const { line, fade, begins, leaving } = this;
+    const length = this.lengths[side];
+    this.sliding[side] = length;
+    line.read(out, side, length, frames);
+    if (begins[side] === Number.POSITIVE_INFINITY) return;
+    const heard = begins[side] - length;
+    const step = 1 / fade;
+    for (let i = 0; i < frames; i++) out[i] *= Math.min(1, step * Math.max(0, heard + i));
+    begins[side] = heard + frames < fade ? begins[side] + frames : Number.POSITIVE_INFINITY;
+    const left = leaving[side];
+    if (left === 0) return;
+    line.read(older, side, this.oldLengths[side], frames);
+    for (let i = 0; i < frames; i++) out[i] += step * Math.max(0, left - i) * older[i];
+    leaving[side] = Math.max(0, left - frames);
   }
 
   /** Slides towards the goal and wavers round it, read between frames. */
@@ -389,7 +408,9 @@ export class Echo {
 
   /** Frames between two repeats at the most. */
   reach(): number {
-    return Math.max(this.lengths[0], this.lengths[1], this.oldLengths[0], this.oldLengths[1]) + 0.01 * this.rate;
+    const { lengths, oldLengths, sliding } = this;
+    const farthest = Math.max(lengths[0], lengths[1], oldLengths[0], oldLengths[1], sliding[0], sliding[1]);
+    return farthest + 0.01 * this.rate;
   }
 
   skip(frames: number): void {

@@ -277,13 +277,13 @@ describe.each([
     }
   });
 
-  test('repeats once what is due as the tempo falls', () => {
+  test.each([75, 135, 140])('repeats once what is due as the tempo falls from 150 to %i', (bpm) => {
     const heard = played();
     // The 50 blocks of a beat.
     heard(150, 0.004, 0.39);
-    const once = heard(75, 0, 0.2).highest;
+    const once = heard(bpm, 0, 0.016).highest;
     expect(once).toBeGreaterThan(0.1);
-    expect(heard(75, 0, 0.4).highest).toBeLessThan(0.4 * once);
+    expect(heard(bpm, 0, 0.41).highest).toBeLessThan(0.4 * once);
   });
 
   test('waits with its time until the wavering tempo of a master holds', () => {
@@ -297,6 +297,83 @@ describe.each([
     expect(dip(100, (n) => (n % 12 < 6 ? 119.85 : 120.1))).toBeGreaterThan(0.95);
     expect(dip(50, () => 119.85)).toBeLessThan(0.8);
   });
+});
+
+test('the delay says each hit once, in time and at its level, however tempo and time change', () => {
+  const rate = 8000;
+  const frames = 12 * rate;
+  const fade = 0.05 * rate;
+  const hit = Float64Array.from({ length: 160 }, (_, n) => Math.sin((Math.PI * n) / 160) ** 2 * Math.sin(n / 2));
+  const faults: string[] = [];
+  for (let seed = 1; seed <= 100; seed++) {
+    const random = new Random(seed);
+    const between = (low: number, high: number) => low + (high - low) * random.next();
+    const rows = new Map<number, { bpm: number; division: number }>();
+    /** When each frame is repeated. What a fade touches is not asked. */
+    const due = new Int32Array(frames).fill(-1);
+    let said = 0;
+    // A beat of the tempo that it begins with.
+    let length = 0.5 * rate;
+    for (let at = 0, next = 0, begun = 0; at < frames; at++) {
+      const comesIn = at - length >= begun && at - length < begun + fade;
+      if (at % 64 === 0 && at >= next && !comesIn) {
+        const row = { bpm: between(60, 180), division: Math.floor(between(QUARTER - 6, QUARTER + 1)) };
+        const time = Math.floor((SYNC_DIVISIONS[row.division].beats * 60 * rate) / row.bpm + 0.5);
+        // It follows less than this only once the tempo holds.
+        if (Math.abs(time - length) > 0.01 * length) {
+          rows.set(at, row);
+          length = time;
+          begun = Math.max(said, at - length);
+          due.fill(-1, Math.max(0, said - hit.length - fade), begun + fade);
+          said = begun + fade;
+          next = at + between(0.1, 3) * rate;
+        }
+      }
+      if (at - length >= said) due[said++] = at;
+    }
+    const input = new Float32Array(frames);
+    const wanted = new Float32Array(frames);
+    for (let n = 0; n < 8; n++) {
+      const at = Math.floor(between(0, frames - hit.length));
+      const level = between(0.05, 0.2);
+      if (due.subarray(at, at + hit.length).includes(-1)) continue;
+      for (let i = 0; i < hit.length; i++) {
+        input[at + i] += level * hit[i];
+        wanted[due[at + i]] += level * hit[i];
+      }
+    }
+    const stored = { insertType: 'none', limiterOn: 0, delayTimeSync: 1, delayFeedback: 0, delayWidth: 0, delayMix: 1 };
+    const { chain, render } = kit(rate, stored, 'delay');
+    let worst = 0;
+    let where = 0;
+    for (let at = 0; at < frames; at += 64) {
+      const row = rows.get(at);
+      if (row) {
+        chain.setTempo(row.bpm);
+        chain.set(fxOf({ ...stored, delayTimeSyncDiv: row.division }));
+      }
+      const block = input.slice(at, at + 64);
+      render(block, block.slice());
+      for (let i = 0; i < 64; i++) {
+        const off = Math.abs(block[i] - wanted[at + i]);
+        if (off > worst) [worst, where] = [off, at + i];
+      }
+    }
+    if (worst > 0.01) faults.push(`${seed}: ${worst.toFixed(3)} off after ${(where / rate).toFixed(3)} s`);
+  }
+  expect(faults).toEqual([]);
+});
+
+test('a tape whose time is turned down in a pause slides on to what it has yet to repeat', () => {
+  const rate = 8000;
+  const stored = { insertType: 'none', delayType: 'tape', delayFeedback: 0, delayTime: 1 };
+  const { chain, render } = kit(rate, stored, 'delay');
+  ordeal(rate, 0, 0.05, 0.1, render);
+  for (let time = 0.9; time > 0.15; time -= 0.1) {
+    chain.set(fxOf({ ...stored, delayTime: time }));
+    ordeal(rate, 0, 0, 0.01, render);
+  }
+  expect(ordeal(rate, 0, 0, 1, render).highest).toBeGreaterThan(0.1);
 });
 
 test('a held tone does not click in the delay, however quickly the tempo falls twice', () => {

@@ -1,5 +1,3 @@
-import { STRETCH } from './effect';
-
 /**
  * The memory of a delay, as long as anybody asks for: a ring of pages for each side. It grows by slipping a fresh page in
  * before the oldest one would be written over. Nothing is ever moved, and a time of minutes takes memory only once it has
@@ -17,22 +15,18 @@ export class LongLine {
   private readonly lefts: Float32Array[] = [];
   private readonly rights: Float32Array[] = [];
   private page = 0;
-  /** Frames it has to reach back, and the most it has had to since it was emptied or last forgot. */
+  /** Frames it has to reach back, and the most it has had to since it was emptied. */
   private needed = 0;
   private farthest = 0;
-  /** Frames of each side written since it was emptied, as far as they are kept: what lies further back is silence. */
-  private readonly filled = new Float64Array(2);
-  /** Whether old frames have been written over. */
-  private worn = false;
-  /** How far back each side begins to fade in, infinitely far where nothing does, and the frames that it takes. */
-  private readonly rises = new Float64Array(2).fill(Number.POSITIVE_INFINITY);
-  private readonly edges = new Float64Array(2);
+  /** Frames written since it was emptied, as far as they are kept: what lies further back is silence. */
+  private filled = 0;
+  /** Whether the oldest of them lies in the middle of a sound, which fades in over `edge` frames. */
+  private torn = false;
+  private readonly edge: number;
 
   /** Pages for `seconds` are made at once, all others when their time comes. */
-  constructor(
-    private readonly rate: number,
-    seconds: number,
-  ) {
+  constructor(rate: number, seconds: number) {
+    this.edge = Math.floor(EDGE_SECONDS * rate);
     while (this.lefts.length * PAGE < seconds * rate + PAGE) this.addPage(0);
     this.left = this.lefts[0];
     this.right = this.rights[0];
@@ -46,37 +40,14 @@ export class LongLine {
   /** From now on it is read so far back. What nobody could have read before has had its time, kept or not: it is silence. */
   reach(frames: number): void {
     this.needed = frames;
-    if (this.filled[0] === 0) this.farthest = frames;
+    if (this.filled === 0) this.farthest = frames;
     if (frames <= this.farthest) return;
-    this.forget(this.farthest, this.farthest);
-    this.farthest = frames;
-  }
-
-  /** What lies further back on either side is silence from now on. */
-  forget(left: number, right: number): void {
-    this.farthest = Math.max(left, right);
-    this.forgetSide(0, left);
-    this.forgetSide(1, right);
-  }
-
-  private forgetSide(side: number, frames: number): void {
     // What is coming in there already goes on as it began.
-    if (this.filled[side] <= frames || this.rises[side] - frames < this.edges[side]) return;
-    this.filled[side] = frames;
-    this.fadeIn(side, frames);
-  }
-
-  /** What a reader so far `back` has yet to come to begins up to `frames` back, and takes `edge` frames to come in. */
-  bringIn(side: number, frames: number, edge: number, back: number): void {
-    const filled = this.filled[side];
-    // Closer than a stretch it hears the sound already.
-    if (filled < back - STRETCH) this.fadeIn(side, Math.min(filled, frames), edge);
-  }
-
-  /** One side is silent up to so far back, and comes in over `edge` frames. */
-  private fadeIn(side: number, frames: number, edge = Math.floor(EDGE_SECONDS * this.rate)): void {
-    this.rises[side] = frames;
-    this.edges[side] = edge;
+    if (this.filled > this.farthest + this.edge) {
+      this.filled = this.farthest;
+      this.torn = true;
+    }
+    this.farthest = frames;
   }
 
   /** Frames that may be written before `advance`. */
@@ -85,30 +56,15 @@ export class LongLine {
   }
 
   advance(frames: number): void {
-    const { filled, rises } = this;
     const size = this.lefts.length * PAGE;
-    for (let side = 0; side < 2; side++) {
-      filled[side] = Math.min(size, filled[side] + frames);
-      if (rises[side] < Number.POSITIVE_INFINITY) rises[side] = Math.min(size, rises[side] + frames);
-    }
+    this.filled = Math.min(size, this.filled + frames);
     this.place += frames;
     if (this.place < PAGE) return;
     this.place = 0;
     this.page++;
     // One page more than it takes: the reach may grow while the last one is being written over.
-    if (size < this.needed + PAGE) {
-      for (let side = 0; side < 2; side++) {
-        if (this.worn && rises[side] === Number.POSITIVE_INFINITY) this.fadeIn(side, size);
-      }
-      this.worn = false;
-      this.addPage(this.page);
-    } else {
-      for (let side = 0; side < 2; side++) {
-        if (filled[side] < size) continue;
-        this.worn = true;
-        rises[side] = Number.POSITIVE_INFINITY;
-      }
-    }
+    if (size < this.needed + PAGE) this.addPage(this.page);
+    else if (this.filled === size) this.torn = true;
     if (this.page === this.lefts.length) this.page = 0;
     this.left = this.lefts[this.page];
     this.right = this.rights[this.page];
@@ -131,19 +87,15 @@ export class LongLine {
       page = page + 1 === pages.length ? 0 : page + 1;
       line = pages[page];
     }
-    const oldest = this.filled[side] - back;
-    const rise = this.rises[side] - back;
-    const edge = this.edges[side];
-    for (let i = 0; i < frames && (oldest + i < 0 || rise + i < edge); i++) {
-      out[i] = oldest + i < 0 ? 0 : (out[i] * Math.max(0, rise + i)) / edge;
-    }
+    const heard = this.filled - back + 1;
+    const edge = this.torn ? this.edge : 1;
+    for (let i = 0; i < frames && heard + i < edge; i++) out[i] *= Math.max(0, heard + i) / edge;
   }
 
   /** Empties it without touching the pages. */
   clear(): void {
-    this.filled.fill(0);
+    this.filled = 0;
     this.farthest = this.needed;
-    this.worn = false;
-    this.rises.fill(Number.POSITIVE_INFINITY);
+    this.torn = false;
   }
 }
