@@ -314,6 +314,22 @@ describe('live', () => {
     }
   });
 
+  test.each(['pad1', 'pad2'] as const)('of all keys played to a sleeping stream %s plays only the last', (track) => {
+    const heard = (...keys: readonly number[]) => {
+      const player = new Player(RATE, 1, 2);
+      player.stage(song, 1);
+      player.take({ kind: 'sleep' });
+      for (const key of keys) {
+        player.take({ kind: 'command', number: 1, command: ['outsideNoteOn', track, key, 1, 'pat1', -1, false] });
+        player.take({ kind: 'command', number: 2, command: ['outsideNoteOff', track, key] });
+      }
+      return rendered(player, RATE, 128);
+    };
+    const last = heard(60);
+    expect(loudest(last)).toBeGreaterThan(0.05);
+    expect(loudest(heard(48, 50, 52, 53, 55, 60).map((x, n) => x - last[n]))).toBeLessThan(1e-6);
+  });
+
   test('what is tried out passes as it is, and over loud music stays below full scale with it', () => {
     const tone = Float32Array.from({ length: RATE / 2 }, (_, n) => Math.sin(n / 100));
     const heard = (music: boolean) => {

@@ -221,6 +221,8 @@ export class Player {
         return;
       }
       case 'command':
+        // A key of another instrument wakes no stream: somebody may play for long before it runs.
+        if (this.asleep && order.command[0] === 'outsideNoteOn') this.dropWaiting();
         this.command(order.number, order.command);
         return;
       case 'resume':
@@ -258,6 +260,7 @@ export class Player {
   dropWaiting(): void {
     if (this.transport.hands.live.held) return;
     this.transport.hands.releaseAll();
+    this.transport.sequencer.clearArps(false);
     this.core.post(this.transport.now, EVENT.releaseAll, 0, 1);
   }
 

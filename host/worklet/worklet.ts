@@ -20,7 +20,7 @@ const GAP = 60;
 
 /** A tap that the sleeping stream could not sound for this long after its lift is no longer expected, in ms. */
 const PATIENCE = 1000;
-const TOUCHES: ReadonlySet<string> = new Set<CommandName>(['trigger', 'noteOff']);
+const TOUCHES: ReadonlySet<string> = new Set<CommandName>(['trigger', 'noteOff', 'outsideNoteOn', 'outsideNoteOff']);
 
 class PelmatraProcessor extends AudioWorkletProcessor {
   private readonly player = new Player(sampleRate, Date.now() >>> 0, 2);
