@@ -130,13 +130,18 @@ export class Master {
     this.report();
   }
 
-  /** From the device that picks patterns, on whichever channel. */
-  pick(status: number, first: number, second: number): void {
+  /** From the device that picks patterns, on whichever channel. Answers whether it is bank or program, and no track's. */
+  pick(status: number, first: number, second: number): boolean {
     const kind = status & 0xf0;
-    if (kind === 0xb0 && (first === 0 || first === 32)) this.bank[first === 0 ? 0 : 1] = second;
-    if (kind !== 0xc0) return;
+    const isBank = kind === 0xb0 && (first === 0 || first === 32);
+    if (isBank) this.bank[first === 0 ? 0 : 1] = second;
+    if (kind === 0xc0) this.pickProgram(first);
+    return isBank || kind === 0xc0;
+  }
+
+  private pickProgram(program: number): void {
     const { project, playing, inSong } = this.moment();
-    const pattern = project.patterns[(this.bank[0] * 128 + this.bank[1]) * 128 + first]?.id;
+    const pattern = project.patterns[(this.bank[0] * 128 + this.bank[1]) * 128 + program]?.id;
     if (!pattern || inSong) return;
     if (playing) this.road.send('transportQueuePattern', pattern);
     else this.road.send('masterPattern', pattern);

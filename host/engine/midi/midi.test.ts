@@ -589,11 +589,13 @@ describe('another machine', () => {
     expect(seen).toEqual([UNSETTLED, 1]);
   });
 
-  it('picks a pattern by bank and program, and nothing where there is none', () => {
+  it('picks a pattern by bank and program, and nothing where there is none, nor a program of the track it plays', async () => {
     desk.edit('addSongPattern', { name: 'Second' });
-    desk.midi.rig.patch({ midiProgramChangeInId: 'midi:Synth' });
+    desk.midi.rig.patch({ midiProgramChangeInId: 'midi:Keys' });
     desk.said();
-    desk.hear(SYNTH, [0xcf, 1], [0xcf, 2], [0xb0, 32, 1], [0xc0, 1]);
+    await desk.sent();
+    desk.hear(KEYS, [0xcf, 1], [0xc1, 2], [0xb1, 32, 1], [0xc1, 1]);
+    expect(await desk.sent()).toEqual([]);
     expect(desk.outcomes()).toEqual([
       { name: 'patternSelect', fields: { pattern: desk.store.project.patterns[1].id, queued: 0 } },
     ]);

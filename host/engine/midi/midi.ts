@@ -93,7 +93,7 @@ export class Midi {
       if (is(midiClockInId)) this.master.hear(status, first, second, at, heard);
       return;
     }
-    if (is(midiProgramChangeInId)) this.master.pick(status, first, second);
+    if (is(midiProgramChangeInId) && this.master.pick(status, first, second)) return;
     const late = performance.timeOrigin + performance.now() - at;
     this.receiver.hear(device, arrival, Math.max(0, late));
   }
