@@ -126,12 +126,12 @@ export class Receiver {
     const source = sourceOf(device.key, channel);
     const key = `${source} ${note}`;
     this.lift(source, note);
-    this.damp(source, note);
     const velocityOn = (pad: Pad) => (pad.params.midiVelocity === false ? this.velocity : struck);
     const { selected, playing, step } = scene;
     const enters = step >= 0 && selected && playsApp(scene, device);
     if (enters && (!playing || (!scene.recording && scene.rig.midiInRoute === 'selected'))) {
       const velocity = velocityOn(selected);
+      this.damp(source, note, [selected]);
       this.outcomes.add('stepEntry', { pad: selected.id, step, note, velocity });
       const sounds = !playing || !scene.silentStepEntry;
       if (sounds) this.sound(selected, device, channel, note, velocity, scene.viewed, step);
@@ -141,6 +141,7 @@ export class Receiver {
     const recorded = playing !== null && scene.recording;
     const sounds = !recorded || scene.playThrough;
     const pads = hearers(scene, device, channel, note);
+    this.damp(source, note, pads);
     for (const pad of pads) {
       // The selected track may be of a kit that is only on the screen.
       const pattern = playing && scene.kit?.pads[pad.id] ? playing : scene.viewed;
@@ -184,15 +185,16 @@ export class Receiver {
     }
   }
 
-  /** What the pedal has kept of a key ends when it is struck again. */
-  private damp(source: string, note: number): void {
+  /** What the pedal has kept of a key on a track ends when it is struck there again. */
+  private damp(source: string, note: number, pads: readonly Pad[]): void {
     const sustained = this.pedals.get(source);
     if (!sustained) return;
+    const isStruck = (one: Reached) => one.note === note && pads.some(({ id }) => id === one.track);
     this.pedals.set(
       source,
-      sustained.filter((one) => one.note !== note),
+      sustained.filter((one) => !isStruck(one)),
     );
-    for (const one of sustained) if (one.note === note) this.end(one);
+    for (const one of sustained) if (isStruck(one)) this.end(one);
   }
 
   /** The last key or pedal to let go of a note ends it. */
