@@ -131,7 +131,7 @@ export class AppAutomation {
     const { id, target } = drawn;
     const live = () => (this._viewedPos(track) === null ? null : this._laneIn(this._viewPattern, track, id));
 
-    const box = createEl('div', { class: 'auto-lane' }, container);
+    const box = createEl('div', { class: 'auto-lane', 'data-id': id }, container);
     const header = createEl('div', { class: 'lane-hdr' }, box);
     this._mkLaneTarget(header, track, padIdx, laneIdx, live);
     const copy = createEl('button', { type: 'button', class: 'lfo-copy-btn' }, header);

@@ -61,7 +61,11 @@ export class AppModList {
     def: Draft<EnvDef> | Draft<LfoDef>,
     ordinal: number,
   ): { entry: HTMLElement; controls: HTMLElement; showDepth: () => void } {
-    const entry = createEl('div', { class: kind === 'env' ? 'lfo-entry env-entry' : 'lfo-entry' }, container);
+    const entry = createEl(
+      'div',
+      { class: kind === 'env' ? 'lfo-entry env-entry' : 'lfo-entry', 'data-id': `${kind}${def.id}` },
+      container,
+    );
     const header = createEl('div', { class: 'lfo-entry-hdr' }, entry);
     textEl('span', 'mod-name', this._modOrdinalName(kind === 'env', ordinal - 1), header);
     const amount = createEl('span', { class: 'mod-amount' }, header);

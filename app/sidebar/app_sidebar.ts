@@ -4,7 +4,7 @@
 import type { KitId } from '../../vocabulary';
 import { installMixin, type PelmatraApp } from '../shell/app';
 import { nextFrame } from '../store/next_frame';
-import { appears, byId, createEl, enterField, eventManager, inNameOf, isPressed, textEl } from '../ui';
+import { appears, byId, createEl, enterField, eventManager, inNameOf, isPressed, redrawRows, textEl } from '../ui';
 
 /** What a view is about to draw. Its instance is the one pattern, track or step that it shows. */
 export interface SidebarWhere {
@@ -181,10 +181,12 @@ export class AppSidebar {
 
   /** Asks no finger. A view whose subject is gone falls back by itself. */
   _drawSidebar(this: PelmatraApp, sidebar: HTMLElement): void {
-    if (this.sidebarMode === 'pad') this._renderSidebarPad(sidebar);
-    else if (this.sidebarMode === 'step') this._renderSidebarStep(sidebar);
-    else if (this.sidebarMode === 'pattern') this._renderSidebarPattern(sidebar);
-    else if (this.sidebarMode === 'project') this._renderSidebarProject(sidebar);
+    redrawRows(sidebar, '[data-id]', () => {
+      if (this.sidebarMode === 'pad') this._renderSidebarPad(sidebar);
+      else if (this.sidebarMode === 'step') this._renderSidebarStep(sidebar);
+      else if (this.sidebarMode === 'pattern') this._renderSidebarPattern(sidebar);
+      else if (this.sidebarMode === 'project') this._renderSidebarProject(sidebar);
+    });
     if (this._isBehindEdits()) this._renderSidebarOnceKnown();
   }
 

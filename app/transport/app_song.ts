@@ -13,6 +13,7 @@ import {
   eventManager,
   finderOf,
   isPressed,
+  redrawRows,
   textEl,
   wireDialogDismiss,
 } from '../ui';
@@ -45,7 +46,7 @@ export class AppSong {
     const shown = this._songShown();
     if (shown !== this._songDrawn || !view.firstElementChild) {
       this._songDrawn = shown;
-      this._drawSong(view);
+      redrawRows(view, '.song-row[data-row]', () => this._drawSong(view));
     }
     this._paintSongPointer();
   }

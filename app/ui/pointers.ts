@@ -242,7 +242,7 @@ function onDown(event: PointerEvent): void {
   }
   if (kind === 'mouse') held = event;
   const landing = { pointer, kind, x, y, at, sparesFocus: () => event.defaultPrevented };
-  const idle = isUnseen(target, at, x) || stopsGlide(landing, target) || isEcho(landing, target);
+  const idle = isUnseen(target, at, x, y) || stopsGlide(landing, target) || isEcho(landing, target);
   begin(landing, target, idle);
   if (idle) event.stopPropagation();
 }

@@ -3,7 +3,8 @@
 
 const isLabel = (el?: Element): boolean => el?.localName === 'label' || el?.className === 'knob-label';
 
-const idsOf = (el: Element): string => [el.id, ...Object.values((el as HTMLElement).dataset)].join('');
+/** What an element stands for. */
+export const idsOf = (el: Element): string => [el.id, ...Object.values((el as HTMLElement).dataset)].join('');
 
 /** By what it stands for and what it is called. */
 function nameOf(el: Element): string {

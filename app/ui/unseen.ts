@@ -1,6 +1,8 @@
 // What has come onto the screen a moment ago takes no press: whoever presses there has aimed at what it covers, or at
 // what stood in its place. Dialogs and notices are noticed by themselves, all else is told of by who shows it.
 
+import { idsOf } from './redrawn';
+
 /** Nobody aims at something new in less time. */
 const UNSEEN_MS = 250;
 
@@ -13,7 +15,16 @@ interface Surface {
   readonly edge?: number;
 }
 
+/** A list whose rows have moved. */
+interface Shift {
+  /** When it was first painted so. */
+  at: number;
+  /** Where they stood before, in the window. */
+  readonly stood: readonly DOMRect[];
+}
+
 const surfaces = new WeakMap<Element, Surface>();
+const shifts = new WeakMap<Element, Shift>();
 /** Drawn in place of others, and not yet noticed. */
 const redrawn = new WeakSet<Element>();
 
@@ -21,8 +32,31 @@ const redrawn = new WeakSet<Element>();
 export function appears(surface: Element | null, staying: string | null = null): void {
   if (!surface) return;
   surfaces.set(surface, { at: Number.POSITIVE_INFINITY, staying });
-  // Behind the paint.
-  requestAnimationFrame(() => setTimeout(() => surfaces.set(surface, { at: performance.now(), staying })));
+  whenPainted((at) => surfaces.set(surface, { at, staying }));
+}
+
+const whenPainted = (tell: (at: number) => void) =>
+  requestAnimationFrame(() => setTimeout(() => tell(performance.now())));
+
+/**
+ * Draws a list anew. Who presses where a row stood that has moved has aimed at that row. Where one has gone the next may
+ * be pressed: a finger that stays on a list's ✕ removes row after row.
+ */
+export function redrawRows(list: Element, rows: string, draw: () => void): void {
+  const places = () =>
+    new Map([...list.querySelectorAll(rows)].map((row) => [idsOf(row), row.getBoundingClientRect()]));
+  const before = places();
+  draw();
+  const now = before.size > 0 ? places() : before;
+  // A list that is scrolled to its end comes to stand a fraction of a pixel elsewhere.
+  const hasMoved = (id: string, { top }: DOMRect) => Math.abs((now.get(id)?.top ?? top) - top) > 1;
+  const stood = [...before].flatMap(([id, box]) => (hasMoved(id, box) ? box : []));
+  if (stood.length === 0) return;
+  const shift: Shift = { at: Number.POSITIVE_INFINITY, stood };
+  shifts.set(list, shift);
+  whenPainted((at) => {
+    shift.at = at;
+  });
 }
 
 /** Tells that what was covered up to an edge is free again. It comes without a paint, for it was there all the time. */
@@ -38,9 +72,12 @@ export function replaces(surface: Element | null, old: Element): void {
   redrawn.add(surface);
 }
 
-/** Whether nobody can have seen it when it was pressed, at `x` in the window. */
-export function isUnseen(target: Element, pressedAt: number, x = 0): boolean {
+/** Whether nobody can have seen it when it was pressed, at this place in the window. */
+export function isUnseen(target: Element, pressedAt: number, x = 0, y = 0): boolean {
   for (let el: Element | null = target; el; el = el.parentElement) {
+    const shift = shifts.get(el);
+    const isLate = shift && pressedAt - shift.at < UNSEEN_MS;
+    if (isLate && shift.stood.some(({ top, bottom }) => top <= y && y < bottom)) return true;
     const surface = surfaces.get(el);
     if (!surface || pressedAt - surface.at >= UNSEEN_MS || x > (surface.edge ?? Number.POSITIVE_INFINITY)) continue;
     if (!surface.staying || !target.closest(surface.staying)) return true;

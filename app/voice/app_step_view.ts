@@ -176,7 +176,7 @@ export class AppStepView {
     index: number,
   ): void {
     const { id } = note;
-    const box = createEl('div', { class: 'step-note-edit' }, host);
+    const box = createEl('div', { class: 'step-note-edit', 'data-id': id }, host);
     const header = createEl('div', { class: 'step-note-header' }, box);
     textEl('h5', '', `Note ${index + 1}`, header);
     const remove = createEl(

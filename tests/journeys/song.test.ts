@@ -4,6 +4,7 @@ import { expect, test } from 'vitest';
 import type { PelmatraApp } from '../../app/shell/app';
 import type { RowId } from '../../vocabulary';
 import { type OpenOptions, openApp } from '../app';
+import { atOnce, drawn as settled, tapAt } from '../grid';
 import { middleOf, touch } from '../touch';
 
 declare const app: PelmatraApp;
@@ -158,6 +159,25 @@ test('a tap right behind a drag means the row that it touches', async () => {
   });
   expect(tapped).toEqual([ids[1]]);
   await expect.poll(() => arranged(page)).toEqual([ids[1], ids[2], ids[0]]);
+});
+
+test('a ✕ that has moved under a quick finger removes nothing, and one that stays there removes row after row', async () => {
+  const { page, fingers } = await openSong();
+  const ids = await fillSong(page, 5);
+  const crosses = [0, 2].map((place) => middleOf(row(page, place).getByLabel('Remove entry')));
+  const [first, third] = await Promise.all(crosses);
+  await atOnce(page);
+  await tapAt(fingers, first);
+  await page.waitForSelector(`.song-row[data-row="${ids[0]}"]`, { state: 'detached' });
+  await tapAt(fingers, third);
+  await settled(page);
+  expect(await arranged(page)).toEqual(ids.slice(1));
+  for (const left of [3, 2, 1]) {
+    await page.waitForTimeout(310);
+    await atOnce(page);
+    await tapAt(fingers, first);
+    await expect.poll(() => drawn(page)).toEqual(ids.slice(-left));
+  }
 });
 
 test('what is being typed outlives the table around it', async () => {
