@@ -128,6 +128,7 @@ globalThis.document?.addEventListener('keydown', (event) => {
   event.preventDefault();
   const step = Number(field.step) || 1;
   const [low, high] = [field.min || Number.NEGATIVE_INFINITY, field.max || Number.POSITIVE_INFINITY].map(Number);
-  const next = clampTo((Number(field.value) || 0) + way * step, low, high);
+  // An empty field counts as what it shows to stand for.
+  const next = clampTo((Number(field.value || field.placeholder) || 0) + way * step, low, high);
   retype(field, String(Number(next.toFixed(6))));
 });

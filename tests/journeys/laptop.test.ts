@@ -227,6 +227,19 @@ test('a comma is a point in every number field, wherever it is typed', async () 
   expect(errors).toEqual([]);
 });
 
+test('an arrow key counts on from what an empty field of the song stands for', async () => {
+  const { page, press } = await open();
+  await page.evaluate(() => app._setActiveView('song'));
+  await page.click('text="+ Add first entry"');
+  for (const name of ['beats', 'bpm']) {
+    const field = page.locator(`.song-input[data-field="${name}"]`);
+    const blank = Number(await field.getAttribute('placeholder'));
+    await field.click();
+    await press('ArrowUp');
+    expect(await field.inputValue()).toBe(String(blank + 1));
+  }
+});
+
 test('the keys of an input method are its own, and the Enter of a phone is meant', async () => {
   const { page, press, errors } = await open();
   const cdp = await page.context().newCDPSession(page);
