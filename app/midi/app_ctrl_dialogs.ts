@@ -130,6 +130,7 @@ function fillCcDialog(box: HTMLElement, close: () => void, host: CcDialogHost): 
   name.setAttribute('aria-label', 'Name');
   name.classList.add('cc-dialog-title');
   box.append(name);
+  box.setAttribute('aria-label', name.value || name.placeholder);
   const numberField = (value: number) => {
     const field = createNumberField(String(value), { min: 0, max: ctrlKind(scale).wireMax, step: 1 });
     field.inputMode = 'numeric';

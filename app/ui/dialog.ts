@@ -1,6 +1,7 @@
 // The one modal box of the app, and the small pieces that every dialog with a typed value shares.
 
 import { eventManager } from './event_manager';
+import { isChanged } from './focus';
 import { byId, cancelDialog, createEl, TYPED_INPUT, textEl, wireDialogDismiss } from './html';
 import { isUnseen } from './unseen';
 
@@ -55,11 +56,10 @@ export function openDialog<T>(opts: DialogOptions<T>): Promise<T> {
     // A body may have brought buttons of its own.
     const last = primary ?? [...box.querySelectorAll<HTMLElement>('.knob-dialog-btns button')].at(-1);
     eventManager.on(box, 'keydown', (event) => {
-      const { target, timeStamp } = event;
+      const { target } = event;
       // One on a button of the dialog is that button's.
       const isTyped = target === field || (target instanceof Element && target.matches(TYPED_INPUT));
-      // A second Enter is still for what was there before.
-      const isAnswer = target === box && primary?.matches(':not(.sb-btn-danger)') && !isUnseen(overlay, timeStamp);
+      const isAnswer = target === box && primary?.matches(':not(.sb-btn-danger)');
       if (isTyped || isAnswer) pressOnEnter(event, () => last?.click());
     });
     if (field) {
@@ -91,8 +91,9 @@ export function addDialogButtons(
 export function pressOnEnter(event: KeyboardEvent, press: () => void): void {
   if (event.key !== 'Enter') return;
   event.preventDefault();
-  // The key that opened the dialog may still be down.
-  if (!event.repeat) press();
+  const target = event.target as HTMLInputElement;
+  // The key that opened the dialog may still be down, and a second one still be for what was there before.
+  if (!event.repeat && (isChanged(target) || !isUnseen(target, event.timeStamp))) press();
 }
 
 /** Focuses a field with its text selected, so that typing replaces it. */

@@ -1,5 +1,6 @@
 // Whom the keys reach. Panels are drawn anew and dialogs come and go: the focus stays with what was pressed, or goes to
-// its neighbour. What is typed into keeps none: on a phone the screen's keyboard would come up again.
+// its neighbour. What is typed into keeps none: on a phone the screen's keyboard would come up again. Only a question over
+// a dialog gives it back to the field that it was asked about.
 
 import { finderOf } from './redrawn';
 
@@ -71,7 +72,11 @@ export function keepFocus(panel: Element): void {
 /** Once the dialog has gone, the keys are again where they were when it opened. */
 export function giveFocusBack(dialog: Element): void {
   // One that opens as another closes has the same opener.
-  const el = focused() ?? lost?.() ?? openers.findLast((opener) => !opener.dialog.isConnected)?.el;
+  const el =
+    focused() ??
+    lost?.() ??
+    openers.findLast((opener) => !opener.dialog.isConnected)?.el ??
+    document.activeElement?.closest<HTMLElement>('[role="dialog"] *');
   if (!el || dialog.contains(el)) return;
   const opener: Opener = { dialog, el };
   openers.push(opener);
@@ -85,6 +90,9 @@ export function giveFocusBack(dialog: Element): void {
 
 /** What each field held before it was typed in. */
 const before = new WeakMap<HTMLInputElement, string>();
+
+/** Whether a field holds something else by now. */
+export const isChanged = (field: HTMLInputElement): boolean => before.has(field) && field.value !== before.get(field);
 
 /** The field that is typed in. */
 function typedIn(): HTMLInputElement | null {
@@ -111,7 +119,7 @@ export function leaveField(): boolean {
  */
 export function enterField(panel?: Element): void {
   const field = typedIn();
-  if (!field || field.value === before.get(field)) return;
+  if (!field || !isChanged(field)) return;
   if (panel && !panel.contains(field)) return;
   field.dispatchEvent(new Event('change', { bubbles: true }));
 }

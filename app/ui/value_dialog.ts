@@ -109,10 +109,10 @@ export function openValueDialog(record: ValueDialogRecord): void {
     { label: 'OK', class: 'knob-dialog-ok', press: commit },
   ]);
   wireDialogDismiss(overlay, close);
-  // On a list, Enter opens its picker.
-  if (value.field instanceof HTMLInputElement) {
-    eventManager.on(value.field, 'keydown', (event) => pressOnEnter(event, commit));
-  }
+  eventManager.on(box, 'keydown', (event) => {
+    // On a list, Enter opens its picker.
+    if (event.target instanceof HTMLInputElement) pressOnEnter(event, commit);
+  });
   requestAnimationFrame(() => {
     if (!overlay.isConnected) return;
     if (!record.readOnly) focusField(value.field);

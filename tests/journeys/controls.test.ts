@@ -128,6 +128,21 @@ test.each([false, true])('a tap on a number has it typed over, a second finger a
   expect(await field.inputValue()).toHaveLength(3);
 });
 
+test.each(['Value', 'Address', 'Range from', 'Range to'])("Enter in %s is the OK of a knob's dialog", async (name) => {
+  await page.evaluate(() => {
+    const ccConfig = {
+      getCtrl: () => ({ kind: 'cc', address: 7, bend: 'full', inMin: 0, inMax: 100, inCurve: 'lin' }) as const,
+      setCtrl: () => calls.push('stored'),
+      startLearn: () => false,
+      cancelLearn: () => {},
+    };
+    ui.openValueDialog({ value: 0, min: 0, max: 9, set: () => {}, ccConfig });
+  });
+  await page.getByRole('textbox', { name, exact: true }).fill('5');
+  await page.keyboard.press('Enter');
+  expect(await heard()).toEqual(['stored']);
+});
+
 test('another value dialog cancels the learn that the first one armed', async () => {
   await page.evaluate(() => {
     const record = { value: 0, min: 0, max: 1, set: () => {} };

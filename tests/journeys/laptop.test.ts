@@ -310,6 +310,25 @@ test('a long Enter opens a dialog, and does not answer it', async () => {
   expect([await page.locator('.knob-dialog-overlay').count(), await stored(page)]).toEqual([1, before]);
 });
 
+test.each([
+  ['', 1],
+  ['5', 0],
+])('an Enter as soon as a dialog is there, with "%s" typed, leaves %i open', async (typed, left) => {
+  const { page } = await open();
+  await page.evaluate((text) => {
+    void app._openNumberDialog({ title: 'Shift', label: 'Steps', value: 1, min: 0, max: 9 });
+    return new Promise<void>((pressed) => {
+      const press = () => {
+        if (text) document.execCommand('insertText', false, text);
+        document.activeElement!.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }));
+        pressed();
+      };
+      addEventListener('focusin', () => setTimeout(press), { once: true });
+    });
+  }, typed);
+  expect(await page.locator('.knob-dialog-overlay').count()).toBe(left);
+});
+
 test('a held key presses once, and nothing that has the focus after it', async () => {
   const { page, errors } = await open();
   const hold = async (selector: string, key: string) => {
@@ -400,6 +419,16 @@ test('the keys go on where the hand was: at what was pressed, drawn anew or gone
   await name.pressSequentially('x');
   await press('Escape');
   expect([await name.inputValue(), await reached(page)]).toEqual([was, null]);
+
+  // Behind a question over a dialog its field is typed in again.
+  await page.evaluate(() => {
+    void app._openNumberDialog({ title: 'Shift', label: 'Steps', value: 1, min: 0, max: 9 });
+  });
+  await expect.poll(() => reached(page)).toBe('Steps');
+  await page.evaluate(() => void app._openAlertDialog('Taken'));
+  expect(await reached(page)).not.toBe('Steps');
+  await press('Escape');
+  expect(await reached(page)).toBe('Steps');
   expect(errors).toEqual([]);
 });
 
