@@ -55,12 +55,15 @@ export class AppMainSurface {
 
   /** The grid hides under whatever is open, and comes back with the last of them. */
   _syncMainAreaModes(this: PelmatraApp): void {
-    const { body } = document;
-    const before = body.matches('.auto-edit-mode, .graph-mode');
-    const editing = this._automationEditState || this._envEditState || this._sampleEditState;
-    body.classList.toggle('auto-edit-mode', Boolean(editing) && !this.portraitMode);
-    body.classList.toggle('graph-mode', this._graphOpen && !this.portraitMode);
-    if (!before && this._mainAreaEditorUp() && !this.portraitMode) appears(byId('main-area'), '.pads-row, .kb-row');
+    const { classList } = document.body;
+    const across = !this.portraitMode;
+    const editing = across && (this._automationEditState || this._envEditState || this._sampleEditState);
+    const graph = across && this._graphOpen;
+    classList.toggle('auto-edit-mode', Boolean(editing));
+    classList.toggle('graph-mode', graph);
+    const shown = editing || graph;
+    if (shown !== this._mainAreaShown) appears(byId('main-area'), '.pads-row, .kb-row');
+    this._mainAreaShown = shown;
   }
 
   /** A gesture on a curve whose points had changed under it; it wrote nothing. */
