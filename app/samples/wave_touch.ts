@@ -165,6 +165,7 @@ export class WaveTouch {
     const { gesture, view } = this;
     if (!gesture) return;
     if (gesture.kind === 'pinch') {
+      if (!gesture.pointers.includes(pointerId)) return;
       // The finger that stays pulls the window on.
       const [left] = this.fingers;
       const win = view._sampleEditWindow(view._sampleEditTarget());

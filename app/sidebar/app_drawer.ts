@@ -104,6 +104,11 @@ function setOpen(open: boolean): void {
   if (open !== isOpen()) appears(byId('sidebar-handle'));
   document.body.classList.toggle('sidebar-open', open);
   byId('sidebar-handle')?.setAttribute('aria-label', open ? 'Close panel' : 'Open panel');
+  // The styles glide the rest of the way. A finger that still drags, as when Back closes the panel, has lost its hold.
+  for (const part of [byId('sidebar'), byId('sidebar-handle')]) {
+    part?.classList.remove('dragging');
+    part?.style.removeProperty('transform');
+  }
 }
 
 /** By another finger. */
@@ -157,12 +162,7 @@ export class AppDrawer {
     if (handle) handle.style.transform = `translateY(-50%) translateX(${panelTx + panelW}px)`;
   }
 
-  /** The styles glide the rest of the way. */
   _drawerSettle(this: PelmatraApp, open: boolean, at?: number): void {
-    for (const part of [byId('sidebar'), byId('sidebar-handle')]) {
-      part?.classList.remove('dragging');
-      part?.style.removeProperty('transform');
-    }
     if (open) this._openSidebarPanel();
     else this._closeSidebar(at);
   }
