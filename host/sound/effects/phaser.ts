@@ -13,6 +13,8 @@ export class Phaser implements Effect {
   private depth = 0;
   private width = 0;
   private back = 0;
+  /** What Stages asks for. The row takes it over once the last change has come in. */
+  private wanted = 2;
   private stages = 2;
   /** Where the row ended before Stages was turned; it gives way within 5 ms. */
   private oldStages = 2;
@@ -33,13 +35,7 @@ export class Phaser implements Effect {
     this.depth = 2 * knobs[KNOB.p3];
     this.centre = log2(100) + knobs[KNOB.p4] * CENTRE_OCTAVES;
     this.width = knobs[KNOB.tone];
-    const stages = 2 * (1 + Math.floor(5 * knobs[KNOB.p5] + 0.5));
-    if (stages === this.stages) return;
-    if (!this.fresh && this.fade === 0) {
-      this.oldStages = this.stages;
-      this.fade = 1;
-    }
-    this.stages = stages;
+    this.wanted = 2 * (1 + Math.floor(5 * knobs[KNOB.p5] + 0.5));
   }
 
   /** Turns a place of the swing into what the all-passes turn by there. */
@@ -63,6 +59,11 @@ export class Phaser implements Effect {
       this.turnAt(reached, 1);
       reached[2] = this.back;
       this.fresh = false;
+      this.stages = this.wanted;
+    } else if (this.fade === 0 && this.stages !== this.wanted) {
+      this.oldStages = this.stages;
+      this.stages = this.wanted;
+      this.fade = 1;
     }
     const next = this.phase + this.pace * (to - from);
     goals[0] = next;
