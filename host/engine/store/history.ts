@@ -85,9 +85,9 @@ export class History {
     this.dropEmpty(after);
   }
 
-  /** A controller turns a setting now: behind a pause that is another entry. */
-  turnsAt(now: number): void {
-    if (now - this.turnedAt > PAUSE) this.letGo();
+  /** A controller turns something now: behind a pause that is another entry, unless it belongs to a `stroke`. */
+  turnsAt(now: number, stroke = false): void {
+    if (!stroke && now - this.turnedAt > PAUSE) this.letGo();
     this.turnedAt = now;
   }
 

@@ -3,8 +3,6 @@ import {
   AGGREGATE_TARGETS,
   type CurvePoint,
   type Lane,
-  type LoosePoint,
-  lanePointsAsStored,
   type Note,
   type NoteId,
   type PatternId,
@@ -92,7 +90,7 @@ export function strokeInto(
   pattern: PatternId,
   track: TrackId,
   target: string,
-  change: (points: readonly CurvePoint[]) => readonly LoosePoint[],
+  change: (points: readonly CurvePoint[]) => readonly CurvePoint[],
   { ids }: Desk,
 ): (project: Project) => Project {
   const form = targetForm(target);
@@ -117,7 +115,7 @@ export function strokeInto(
         points: [],
       };
     if (!known) made = lane;
-    const next = { ...lane, points: lanePointsAsStored(points) };
+    const next = { ...lane, points };
     const list = known ? withItem(lanes, lanes.indexOf(known), next) : [...lanes, next];
     const after = withLanes(project, pattern, track, list);
     laid.set(project.lanes, after.lanes);

@@ -1,5 +1,5 @@
 import { describe, expect, it, vi } from 'vitest';
-import type { LoosePoint, Project, Step, TrackId } from '../../../vocabulary';
+import type { CurvePoint, Project, Step, TrackId } from '../../../vocabulary';
 import { curveValueAt, padParamValue } from '../../../vocabulary';
 import { Envelope } from '../../sound/modulation/envelope';
 import { type BranchRow, changedBranches } from './branches';
@@ -748,7 +748,7 @@ describe('what is recorded', () => {
     const points = () => bench.project.lanes[bench.slot]?.[track]?.[0]?.points.length ?? 0;
     const sweep = (v: number, begins = false, ends = false) => {
       const controller = gesture ? null : begins ? 'begins' : 'goesOn';
-      const add = (old: readonly LoosePoint[]) => (ends && !old.length ? old : [...old, { t: v, v, b: 0 }]);
+      const add = (old: readonly CurvePoint[]) => (ends && !old.length ? old : [...old, { t: v, v, b: 0 }]);
       bench.store.recordLanePoints(bench.slot, track, 'gain', add, controller, gesture, ends);
     };
     sweep(0.1, true);
@@ -771,6 +771,14 @@ describe('what is recorded', () => {
     expect([points(), ...bench.depths]).toEqual([0, 0, 4]);
     bench.store.redo();
     expect(points()).toBe(6);
+  });
+
+  it('the knob on the screen follows what a controller records, in the same step', () => {
+    const bench = new Bench();
+    const [pad] = bench.tracks;
+    bench.store.recordLanePoints(bench.slot, pad, 'gain', () => [{ t: 0.1, v: 0.1, b: 0 }], 'begins');
+    bench.edit('reflectKitParam', { pad, name: 'gain', value: 0.1, turned: true });
+    expect(bench.depths).toEqual([1, 0]);
   });
 
   it('what a controller turns behind a pause is another step, above the notes that were played meanwhile', () => {

@@ -2,7 +2,7 @@
  * The project store: the one place where the project changes. It runs operations over the tree, keeps history, clipboards
  * and the saved mark beside it, and tells its listeners what moved.
  */
-import type { CurvePoint, KitId, LoosePoint, NoteId, PatternId, Project, StepList, TrackId } from '../../../vocabulary';
+import type { CurvePoint, KitId, NoteId, PatternId, Project, StepList, TrackId } from '../../../vocabulary';
 import { Fault, idOf, idOrNone } from '../fault';
 import { type BranchRow, isFollow, withBranches } from './branches';
 import { operations } from './edits';
@@ -262,14 +262,15 @@ export class ProjectStore {
   }
 
   /**
-   * Points of a stroke. `change` gets the lane's points as they are now. A controller's stroke `begins` with an entry; one
-   * of an on-screen knob is part of its `gesture`. What it `always` changes does so wherever an undo or redo leads.
+   * Points of a stroke. `change` gets the lane's points as they are now, and answers them as they are to be stored. A
+   * controller's stroke `begins` with an entry; one of an on-screen knob is part of its `gesture`. What it `always` changes
+   * does so wherever an undo or redo leads.
    */
   recordLanePoints(
     pattern: PatternId,
     track: TrackId,
     target: string,
-    change: (points: readonly CurvePoint[]) => readonly LoosePoint[],
+    change: (points: readonly CurvePoint[]) => readonly CurvePoint[],
     controller: 'begins' | 'goesOn' | null = null,
     gesture?: number,
     always = false,
@@ -279,6 +280,8 @@ export class ProjectStore {
       const again = (tree: Project) => unlessRefused(tree, () => stroke(tree));
       const next = always ? again(this.project) : stroke(this.project);
       if (controller === 'begins') this.history.letGo();
+      // The knob on the screen follows a moment later, in the same entry.
+      if (controller) this.history.turnsAt(Date.now(), true);
       const own = [`automation:${pattern}`] as const;
       return this.change(next, own, { kind: 'record' }, controller !== null, { gesture, again, always });
     });

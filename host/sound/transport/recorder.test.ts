@@ -201,6 +201,16 @@ describe('recorded knobs', () => {
     expect(listener.heard.filter(({ kind }) => kind === EVENT.touch).map(({ args }) => args[2])).toEqual([1, 0]);
   });
 
+  test('where the output comes later from one moment to the next, a stroke waits and never goes back', () => {
+    const { listener, send, at, placed } = take();
+    at(8 * CELL);
+    send(turn(20));
+    listener.transport.recorder.outputLatency += CELL;
+    at(8.5 * CELL);
+    send(turn(20000));
+    expect(placed()).toMatchObject([{ t: 0.5 }, { t: 0.5, since: 0.5 }]);
+  });
+
   test('a knob let go after Stop is moved by its lane again at the next Play', () => {
     const { listener, send } = take();
     send(['setParamTouch', -2, 'pad1', PARAM_IDS.gain, 1], ['transportStop']);
@@ -283,6 +293,33 @@ describe('recorded knobs', () => {
     expect(recorder.placed).toMatchObject([
       { pattern: 'pat1', t: expect.closeTo(0.25) },
       { pattern: 'pat1', t: expect.closeTo(t), lifts: true },
+      { kind: 'lift' },
+    ]);
+  });
+
+  test('a hold finds its sweep in other states, and no curve that only begins with the same value', () => {
+    const store = new LaneStore(lane);
+    store.drain([{ ...point(0, null), v: 0.5 }]);
+    const swept = store.points;
+    const hold: RecordedPoint = { ...point(0.6, 0), v: 0.5, held: 0.6, lifts: true };
+    const after = [lane, swept].map((points) => {
+      store.points = points;
+      store.drain([hold]);
+      return store.points.length;
+    });
+    expect(after).toEqual([lane.length, 4]);
+  });
+
+  test('a knob that is let go before the music begins records nothing, one that is held what is heard', () => {
+    const { send, at, placed } = take();
+    send(turn(20), turn(20000), ['recordParamEnd', 'pad1', PARAM_IDS.filterFreq]);
+    expect(placed()).toEqual([{ kind: 'lift', stroke: 1 }]);
+    send(turn(20), turn(20000));
+    at(4 * CELL);
+    send(['recordParamEnd', 'pad1', PARAM_IDS.filterFreq]);
+    expect(placed().slice(1)).toMatchObject([
+      { t: 0, v: 1, since: null },
+      { t: 0.25, v: 1, since: 0 },
       { kind: 'lift' },
     ]);
   });

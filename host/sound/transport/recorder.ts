@@ -108,7 +108,9 @@ interface Stroke {
   readonly pattern: PatternId;
   readonly lane: Pick<RecordedPoint, 'target' | 'steps' | 'beats'>;
   readonly range: TargetRange;
-  /** Its latest point, and the beat on which that lies. */
+  /** The first beat of the music it belongs to. */
+  readonly top: number;
+  /** Its latest point, and the beat on which that lies. One on the top counts only if the music finds the hand there. */
   last: RecordedPoint | null;
   beat: number;
 }
@@ -335,7 +337,8 @@ export class Recorder {
     if (!this.strokes.has(key)) this.touch(track, param, 2, true, now);
     this.strokes.set(key, stroke);
     const { lane, range, number, pattern } = stroke;
-    const beat = Math.max(visit.top, this.clock.beatAt(now - this.latency()));
+    // A stroke never goes back, though the output or the tempo may have changed under it.
+    const beat = Math.max(stroke.beat, this.clock.beatAt(now - this.latency()));
     const tick = (0.01 * this.rate) / this.clock.framesPerBeat;
     // A hand that moves sends a point every few frames of the screen.
     if (beat - stroke.beat > 5 * tick) this.hold(stroke, beat - 2 * tick);
@@ -357,9 +360,12 @@ export class Recorder {
   private put(stroke: Stroke, beat: number, point: Omit<RecordedPoint, 't' | 'since'>): void {
     const loops = beat / point.beats;
     const t = Math.min(LANE_T_MAX, loops - Math.floor(loops));
-    stroke.last = { ...point, t, since: stroke.last?.t ?? null };
+    const { top, last } = stroke;
+    const isEarly = beat === top;
+    if (last && stroke.beat === top && !isEarly) this.placed.push(last);
+    stroke.last = { ...point, t, since: isEarly ? null : (last?.t ?? null) };
     stroke.beat = beat;
-    this.placed.push(stroke.last);
+    if (!isEarly) this.placed.push(stroke.last);
   }
 
   /** A hand that rests sends nothing, and its value is heard on and on: up to that beat, as is known now. */
@@ -369,7 +375,7 @@ export class Recorder {
     if (last && held > last.near) this.put(stroke, until, { ...last, held, lifts });
   }
 
-  private begin(project: Project, { pattern }: Visit, line: Line, param: number): Stroke | null {
+  private begin(project: Project, { pattern, top }: Visit, line: Line, param: number): Stroke | null {
     const target = laneTarget(param);
     if (!target) return null;
     const lanes: readonly Lane[] = project.lanes[pattern]?.[line.track.id] ?? [];
@@ -386,8 +392,9 @@ export class Recorder {
         steps: lane?.stepCount ?? line.score.steps,
         beats: lane?.lengthBeats ?? line.score.beats,
       },
+      top,
       last: null,
-      beat: 0,
+      beat: top,
     };
   }
 

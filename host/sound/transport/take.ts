@@ -46,6 +46,8 @@ interface FirstStroke {
 export class Takes {
   private readonly held = new Map<number, readonly [PatternId, NoteId]>();
   private readonly first = new Map<number, FirstStroke>();
+  /** Strokes that have a part in a lane's points. */
+  private readonly laid = new WeakMap<readonly CurvePoint[], ReadonlySet<number>>();
 
   /** Whether the store has changed. */
   drain(recorded: readonly Recorded[], store: TakeStore): boolean {
@@ -75,16 +77,19 @@ export class Takes {
   }
 
   private layPoint(one: RecordedPoint, store: TakeStore): boolean {
-    const { since, v, held } = one;
+    const { stroke, since, held } = one;
     let own: boolean | undefined;
     // Into the lane as it is now first, and then perhaps as it was in other states.
     return layInto(store, one, (old) => {
       // The sweep may have been taken back, or its lane deleted, while the hand was on the knob.
-      const goesOn = old.some((point) => point.t === since && (held === undefined || point.v === v));
-      if (held !== undefined && !goesOn) return old;
+      const strokes = this.laid.get(old);
+      const goesOn = old.some(({ t }) => t === since);
+      if (held !== undefined && !(goesOn && strokes?.has(stroke))) return old;
       const next = goesOn ? one : { ...one, since: null };
       own ??= this.isFirst(next, old);
-      return layPoint(old, next, own);
+      const points = layPoint(old, next, own);
+      this.laid.set(points, new Set<number>(strokes).add(stroke));
+      return points;
     });
   }
 
