@@ -77,10 +77,10 @@ export class AppRecovery {
       this._settingsButton(parent, label, press).classList.add('knob-dialog-btn');
     for (const pin of pins) {
       const copy = row();
-      // A damaged one does not tell its time.
-      const when = pin.at > 0 ? ` — ${pinWhen(pin.at)}` : '';
-      textEl('span', 'midi-setting-label', pinOrigin(pin) + when, copy);
-      offer(copy, 'Revert to this', () => this._revertToPin(pin));
+      // A damaged one tells no time, and there is nothing to go back to.
+      const isWhole = pin.at > 0;
+      textEl('span', 'midi-setting-label', pinOrigin(pin) + (isWhole ? ` — ${pinWhen(pin.at)}` : ''), copy);
+      if (isWhole) offer(copy, 'Revert to this', () => this._revertToPin(pin));
     }
     offer(row(), pins.length > 1 ? 'Discard all recovery saves' : 'Discard the recovery save', () =>
       this._discardPins(),
