@@ -24,6 +24,14 @@ const QUALITY_STEPS = [64, 32, 16, 8];
 const CHAINS = 3;
 /** Voices made before the first note. */
 const VOICES = 72;
+/** What begins and ends notes. */
+const NOTES: ReadonlySet<number> = new Set([
+  EVENT.noteOn,
+  EVENT.noteOff,
+  EVENT.releaseAll,
+  EVENT.cutTrack,
+  EVENT.panic,
+]);
 
 export class SoundCore {
   readonly sounds = new SoundBank();
@@ -136,6 +144,33 @@ export class SoundCore {
   ): boolean {
     if (kind === EVENT.position) this.deckOf(a)?.foretell(frame, b, c, d !== 0, attachment as PatternLanes | null);
     return this.queue.post(frame, kind, a, b, c, d, e, f, attachment);
+  }
+
+  /**
+   * Between two blocks: what is due acts, but for notes. While the stream sleeps somebody may turn knobs for long, and an
+   * end that found no room would leave its note hanging.
+   */
+  catchUp(): void {
+    const { queue } = this;
+    queue.sift((event) => {
+      if (queue.frames[event] > this.blockFrame || NOTES.has(queue.kinds[event])) return true;
+      this.act(event, 0);
+      return false;
+    });
+  }
+
+  /** Drops the notes that wait together with their ends. */
+  dropTaps(): void {
+    const { kinds, args } = this.queue;
+    const begun = new Set<number>();
+    const taps = new Set<number>();
+    this.queue.sift((event) => {
+      const handle = args[event * EVENT_ARGS + 1];
+      if (kinds[event] === EVENT.noteOn) begun.add(handle);
+      if (kinds[event] === EVENT.noteOff && begun.has(handle)) taps.add(handle);
+      return true;
+    });
+    this.queue.sift((event) => kinds[event] > EVENT.noteOff || !taps.has(args[event * EVENT_ARGS + 1]));
   }
 
   private deckOf(kit: number): Deck | null {

@@ -144,4 +144,19 @@ export class EventQueue {
   clear(): void {
     while (this.size > 0) this.attachments[this.take()] = null;
   }
+
+  /** Looks at all that wait, in order, and lets go of those that do not stay. */
+  sift(stays: (slot: number) => boolean): void {
+    const { capacity, order, head, size } = this;
+    let kept = 0;
+    for (let place = 0; place < size; place++) {
+      const slot = order[(head + place) % capacity];
+      if (stays(slot)) order[(head + kept++) % capacity] = slot;
+      else {
+        this.attachments[slot] = null;
+        this.free[this.freeCount++] = slot;
+      }
+    }
+    this.size = kept;
+  }
 }

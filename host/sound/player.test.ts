@@ -3,6 +3,7 @@ import { CTRL_PARAM_BASES, type Project, SYNC_DIVISIONS } from '../../vocabulary
 import { env, lfo } from './fixture';
 import { Player, RENDER_QUALITY, RENDER_SEED } from './player';
 import { makeSound } from './samples';
+import type { Command } from './transport/commands';
 import { cells, note, project, step } from './transport/fixture';
 import { trailOf } from './transport/playhead';
 
@@ -314,20 +315,52 @@ describe('live', () => {
     }
   });
 
-  test.each(['pad1', 'pad2'] as const)('of all keys played to a sleeping stream %s plays only the last', (track) => {
-    const heard = (...keys: readonly number[]) => {
+  test.each(['pad1', 'pad2'] as const)(
+    'of all that is played to a sleeping stream %s plays only the last key',
+    (track) => {
+      const heard = (line: number) => {
+        const player = new Player(RATE, 1, 2);
+        player.stage(song, 1);
+        player.take({ kind: 'sleep' });
+        const say = (...command: Command) => player.take({ kind: 'command', number: 1, command });
+        const press = (key: number) => say('outsideNoteOn', track, key, 1, 'pat1', -1, false);
+        // Under legato, with a hand on the wheel.
+        for (let n = 0; n < line; n++) {
+          press(48 + (n % 12));
+          say('outsideBend', track, 1);
+          if (n > 0) say('outsideNoteOff', track, 48 + ((n - 1) % 12));
+        }
+        say('outsideNoteOff', track, 48 + ((line + 11) % 12));
+        say('outsideBend', track, 0);
+        press(60);
+        say('outsideNoteOff', track, 60);
+        return rendered(player, RATE, 128);
+      };
+      const last = heard(0);
+      expect(loudest(last)).toBeGreaterThan(0.05);
+      for (const line of [6, 3000]) expect(loudest(heard(line).map((x, n) => x - last[n]))).toBeLessThan(1e-6);
+    },
+  );
+
+  test('a key tapped while the stream sleeps leaves alone what sounds', () => {
+    const heard = (tapped: boolean) => {
       const player = new Player(RATE, 1, 2);
       player.stage(song, 1);
+      player.command(1, ['setKbHold', true]);
+      player.command(2, ['trigger', -1, 'pad2', 0, -1, 1, 60, false, -1, 'pat1', -1]);
+      rendered(player, RATE / 10, 128);
+      player.command(3, ['noteOff', -1, 'pad2', 0, 60]);
       player.take({ kind: 'sleep' });
-      for (const key of keys) {
-        player.take({ kind: 'command', number: 1, command: ['outsideNoteOn', track, key, 1, 'pat1', -1, false] });
-        player.take({ kind: 'command', number: 2, command: ['outsideNoteOff', track, key] });
+      if (tapped) {
+        player.take({ kind: 'command', number: 4, command: ['outsideNoteOn', 'pad1', 48, 1, 'pat1', -1, false] });
+        player.take({ kind: 'command', number: 5, command: ['outsideNoteOff', 'pad1', 48] });
+        player.dropWaiting();
       }
       return rendered(player, RATE, 128);
     };
-    const last = heard(60);
-    expect(loudest(last)).toBeGreaterThan(0.05);
-    expect(loudest(heard(48, 50, 52, 53, 55, 60).map((x, n) => x - last[n]))).toBeLessThan(1e-6);
+    const alone = heard(false);
+    expect(loudest(alone.subarray(RATE / 2))).toBeGreaterThan(0.05);
+    expect(loudest(heard(true).map((x, n) => x - alone[n]))).toBe(0);
   });
 
   test('what is tried out passes as it is, and over loud music stays below full scale with it', () => {

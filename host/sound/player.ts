@@ -17,7 +17,6 @@ import { Auditions } from './auditions';
 import { Controllers } from './controllers';
 import { SoundCore } from './core';
 import { Cutter } from './cutter';
-import { EVENT } from './events';
 import { Hold } from './hold';
 import { compileKit, stepKeys } from './program';
 import { Ahead } from './transport/ahead';
@@ -224,6 +223,7 @@ export class Player {
         // A key of another instrument wakes no stream: somebody may play for long before it runs.
         if (this.asleep && order.command[0] === 'outsideNoteOn') this.dropWaiting();
         this.command(order.number, order.command);
+        if (this.asleep) this.core.catchUp();
         return;
       case 'resume':
         this.transport.resume(playheadTrail(order.frame));
@@ -256,12 +256,10 @@ export class Player {
     }
   }
 
-  /** The stream has slept for long with presses waiting. Nobody expects them any more, unless a finger is still down. */
+  /** Keys that were pressed and let go while the stream slept: nobody expects them any more. */
   dropWaiting(): void {
-    if (this.transport.hands.live.held) return;
-    this.transport.hands.releaseAll();
-    this.transport.sequencer.clearArps(false);
-    this.core.post(this.transport.now, EVENT.releaseAll, 0, 1);
+    this.transport.sequencer.dropTaps(this.transport.now);
+    this.core.dropTaps();
   }
 
   private arm(track: number): void {

@@ -157,6 +157,14 @@ export class Arpeggiator {
     this.hits = 0;
   }
 
+  /** Forgets the keys that were pressed since that frame and let go. */
+  dropTaps(since: number): void {
+    for (let i = this.open.length - 1; i >= 0; i--) {
+      const { source, start, end } = this.open[i];
+      if (source !== 0 && start >= since && end < Number.POSITIVE_INFINITY) this.open.splice(i, 1);
+    }
+  }
+
   /** The music has gone on without this track: only keys that are down still feed it. */
   leave(): void {
     for (let i = this.open.length - 1; i >= 0; i--) {

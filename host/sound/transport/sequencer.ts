@@ -145,6 +145,11 @@ export class Sequencer implements ArpScene {
     for (const arp of this.arps.values()) arp.clear(all);
   }
 
+  /** Arpeggiators forget the keys that were pressed since that frame and let go. */
+  dropTaps(since: number): void {
+    for (const arp of this.arps.values()) arp.dropTaps(since);
+  }
+
   /** The tempo, and the pattern on screen, whose cells count for arpeggiators that are on no grid. */
   pace(project: Project, pattern: PatternHead, bpm: number): void {
     this.project = project;
