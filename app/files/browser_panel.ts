@@ -365,7 +365,8 @@ export abstract class BrowserPanel<Answer> {
     if (!deleted.ok) alert({ title: 'Delete failed', msg: deleted.message });
     if (this.closed) return;
     this.unselect(name);
-    this.refresh();
+    await this.refresh();
+    this.takeKeys();
   }
 
   // In and out of a browser's own storage

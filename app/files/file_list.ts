@@ -66,6 +66,7 @@ export class FileList {
   select(name: string | null): void {
     this.selected = name;
     if (this.entries[this.cursor]?.name !== name) this.cursor = -1;
+    if (this.cursor < 0) this.el.removeAttribute('aria-activedescendant');
     for (const [at, row] of this.drawn) this.mark(at, row);
   }
 

@@ -5,7 +5,17 @@ import { type Note, snapToScale, stepOverrideActive, type TrackId } from '../../
 import { installMixin, type PelmatraApp } from '../shell/app';
 import type { DenseStep, Slot } from '../store/compose';
 import { nextFrame } from '../store/next_frame';
-import { arrowPairSide, beatShadeClass, byId, createEl, eventManager, light, midiNoteName, textEl } from '../ui';
+import {
+  appears,
+  arrowPairSide,
+  beatShadeClass,
+  byId,
+  createEl,
+  eventManager,
+  light,
+  midiNoteName,
+  textEl,
+} from '../ui';
 import { type Cell, lastPage, type Page, type Piece, rowPieces, spanOwner } from './cell_geometry';
 
 /** Shared, so that the playhead allocates nothing for a track without lit cells. */
@@ -79,10 +89,14 @@ export class AppGrid {
     const context = this._stepRowContext(slot, container);
     const rows = document.createDocumentFragment();
     const drawable = Math.min(known, slot.tracks.length);
+    const tracks: (TrackId | null)[] = [];
     for (let pad = 0; pad < drawable; pad++) {
       const track = this._trackIdAt(pad);
-      if (track === null || track !== this._provisionalPad) rows.append(this._buildStepRow(pad, context));
+      if (track !== null && track === this._provisionalPad) continue;
+      tracks.push(track);
+      rows.append(this._buildStepRow(pad, context));
     }
+    this._noteTracksDrawn(tracks);
     const empty = rows.childElementCount === 0;
     container.classList.toggle('steps-area-empty', empty);
     if (empty) textEl('div', 'seq-empty', 'No tracks yet — add one to start.', rows);
@@ -102,6 +116,14 @@ export class AppGrid {
     this._syncSidebarTargetClass();
     this._paintUndoFlash();
     this._noteStepsPainted(this._patternView('steps', this._viewPattern));
+  }
+
+  /** Where a track has come or gone, others stand in the place that somebody may have aimed at. */
+  _noteTracksDrawn(this: PelmatraApp, tracks: readonly (TrackId | null)[]): void {
+    const before = this._gridShown;
+    this._gridShown = { pattern: this._viewPattern, tracks: tracks.join() };
+    if (before?.pattern !== this._viewPattern || before.tracks === this._gridShown.tracks) return;
+    appears(byId('main-area'), '.pads-row, .kb-row');
   }
 
   _stepRowContext(this: PelmatraApp, slot: Slot, container: HTMLElement): StepRowContext {

@@ -150,14 +150,18 @@ test('the preferences are not written back over a factory reset, nor lost to a f
 test('a setting that another tab has stored stands until it is changed here', () => {
   const stored = () => JSON.parse(storage.get('pelmatra_prefs') ?? '{}');
   const storedElsewhere = (change: object) => storage.set('pelmatra_prefs', JSON.stringify({ ...stored(), ...change }));
+  const folder = (name: string) => ({ location: 'app', folder: name, scroll: 40 });
   storedElsewhere({ metronomeLevel: 0.3, randomizeSteps: { drum: { density: 1 } } });
   view._loadState();
   storedElsewhere({ silentStepEntry: true, metronomeLevel: 0.7, kbSize: 'damaged', randomizeSteps: {} });
+  storedElsewhere({ fileFolders: { kit: folder('Theirs') } });
   view.metronomeLevel = 0.2;
   view.randomizeSteps.drum = { density: 2 };
+  view.fileFolders = { voice: folder('Ours') };
   view._savePrefs();
   const settled = { silentStepEntry: true, metronomeLevel: 0.2, kbSize: 'small' };
-  expect(stored()).toMatchObject({ ...settled, randomizeSteps: { drum: { density: 2 } } });
+  const together = { kit: folder('Theirs'), voice: folder('Ours') };
+  expect(stored()).toMatchObject({ ...settled, randomizeSteps: { drum: { density: 2 } }, fileFolders: together });
 
   storedElsewhere({ metronomeLevel: 0.9 });
   view._savePrefs();

@@ -114,13 +114,22 @@ export function preferencesRecord(fields: Partial<Preferences>): PreferencesReco
 
 /** `own` as it is to be stored. Where this tab has changed nothing since `known`, what another one has stored stands. */
 export function besideOthers(own: PreferencesRecord, known: string, stored: unknown): PreferencesRecord {
-  const before: PreferencesRecord = JSON.parse(known);
-  const theirs = preferencesRecord(takenPreferences(stored));
-  const settled = Object.entries(own).map(([key, value]) => {
-    const isOurs = JSON.stringify(value) !== JSON.stringify(before[key]);
-    return [key, isOurs ? value : (theirs[key] ?? value)] as const;
+  return settled(own, JSON.parse(known), preferencesRecord(takenPreferences(stored)), true);
+}
+
+/** With `within`, also for each entry of a setting that is a record of many, as all of the MIDI desk is. */
+function settled(
+  own: PreferencesRecord,
+  before: PreferencesRecord,
+  theirs: PreferencesRecord,
+  within = false,
+): PreferencesRecord {
+  const entries = Object.keys({ ...theirs, ...own }).map((key) => {
+    const [mine, known, other] = [own[key], before[key], theirs[key]];
+    if (within && isRecord(mine) && isRecord(other)) return [key, settled(mine, isRecord(known) ? known : {}, other)];
+    return [key, JSON.stringify(mine) === JSON.stringify(known) ? (other ?? mine) : mine];
   });
-  return Object.fromEntries(settled);
+  return Object.fromEntries(entries);
 }
 
 /** The fields whose stored value passed its check. */

@@ -181,12 +181,13 @@ export class AppSidebar {
 
   /** Asks no finger. A view whose subject is gone falls back by itself. */
   _drawSidebar(this: PelmatraApp, sidebar: HTMLElement): void {
-    redrawRows(sidebar, '[data-id]', () => {
+    const draw = () => {
       if (this.sidebarMode === 'pad') this._renderSidebarPad(sidebar);
       else if (this.sidebarMode === 'step') this._renderSidebarStep(sidebar);
       else if (this.sidebarMode === 'pattern') this._renderSidebarPattern(sidebar);
       else if (this.sidebarMode === 'project') this._renderSidebarProject(sidebar);
-    });
+    };
+    redrawRows(sidebar, '[data-id]', draw, '.sb-tabs, .sb-sticky-head');
     if (this._isBehindEdits()) this._renderSidebarOnceKnown();
   }
 

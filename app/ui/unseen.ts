@@ -21,6 +21,8 @@ interface Shift {
   at: number;
   /** Where they stood before, in the window. */
   readonly stood: readonly DOMRect[];
+  /** Parts over the list that stay where they are. */
+  readonly staying: string | null;
 }
 
 const surfaces = new WeakMap<Element, Surface>();
@@ -42,7 +44,7 @@ const whenPainted = (tell: (at: number) => void) =>
  * Draws a list anew. Who presses where a row stood that has moved has aimed at that row. Where one has gone the next may
  * be pressed: a finger that stays on a list's ✕ removes row after row.
  */
-export function redrawRows(list: Element, rows: string, draw: () => void): void {
+export function redrawRows(list: Element, rows: string, draw: () => void, staying: string | null = null): void {
   const places = () =>
     new Map([...list.querySelectorAll(rows)].map((row) => [idsOf(row), row.getBoundingClientRect()]));
   const before = places();
@@ -52,7 +54,7 @@ export function redrawRows(list: Element, rows: string, draw: () => void): void 
   const hasMoved = (id: string, { top }: DOMRect) => Math.abs((now.get(id)?.top ?? top) - top) > 1;
   const stood = [...before].flatMap(([id, box]) => (hasMoved(id, box) ? box : []));
   if (stood.length === 0) return;
-  const shift: Shift = { at: Number.POSITIVE_INFINITY, stood };
+  const shift: Shift = { at: Number.POSITIVE_INFINITY, stood, staying };
   shifts.set(list, shift);
   whenPainted((at) => {
     shift.at = at;
@@ -72,15 +74,17 @@ export function replaces(surface: Element | null, old: Element): void {
   redrawn.add(surface);
 }
 
+const isPart = (target: Element, parts: string | null) => parts !== null && target.closest(parts) !== null;
+
 /** Whether nobody can have seen it when it was pressed, at this place in the window. */
 export function isUnseen(target: Element, pressedAt: number, x = 0, y = 0): boolean {
   for (let el: Element | null = target; el; el = el.parentElement) {
     const shift = shifts.get(el);
-    const isLate = shift && pressedAt - shift.at < UNSEEN_MS;
+    const isLate = shift && pressedAt - shift.at < UNSEEN_MS && !isPart(target, shift.staying);
     if (isLate && shift.stood.some(({ top, bottom }) => top <= y && y < bottom)) return true;
     const surface = surfaces.get(el);
     if (!surface || pressedAt - surface.at >= UNSEEN_MS || x > (surface.edge ?? Number.POSITIVE_INFINITY)) continue;
-    if (!surface.staying || !target.closest(surface.staying)) return true;
+    if (!isPart(target, surface.staying)) return true;
   }
   return false;
 }

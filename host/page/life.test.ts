@@ -42,6 +42,7 @@ function lived([phase, seconds, end]: Run): void {
 }
 
 const BREAKS: Run = ['in', 5, 'broke'];
+const BESIDE: Run = ['elsewhere', 5, 'broke'];
 
 test.each<[string, Run[], number]>([
   ['that broke off soon after the project had come', [BREAKS, BREAKS], 2],
@@ -56,7 +57,8 @@ test.each<[string, Run[], number]>([
     ],
     0,
   ],
-  ['beside a tab that has the project', [BREAKS, ['elsewhere', 5, 'broke']], 1],
+  ['beside a tab that has the project', [BREAKS, BESIDE], 1],
+  ['that were left while another tab was open', [['in', 5, 'left'], BESIDE, ['in', 5, 'left'], BESIDE], 0],
   ['behind one that has put the project aside', [BREAKS, BREAKS, BREAKS], 1],
 ])('starts %s', (_what, runs, broken) => {
   runs.forEach(lived);

@@ -35,13 +35,16 @@ export class Start {
   readonly brokenStarts = this.cleanEnd ? 0 : (attempt(countedStarts) ?? 0);
   /** When the engine began to read the project, until that is there. */
   private waitingSince = Infinity;
+  /** What this start has made of their number, until it has come to rest. */
+  private counted = 0;
 
   readonly orders = {
     startIs: (phase: StartPhase) => {
       this.waitingSince = phase === 'begun' ? Date.now() : Infinity;
       // After two the engine begins with another project, and the count begins anew.
-      if (phase === 'begun') countStarts((this.brokenStarts % 2) + 1);
-      if (phase === 'atRest') countStarts(0);
+      if (phase === 'begun') this.counted = (this.brokenStarts % 2) + 1;
+      if (phase === 'atRest') this.counted = 0;
+      if (phase !== 'in') countStarts(this.counted);
     },
   };
 
@@ -51,10 +54,14 @@ export class Start {
 
   goesOn(): void {
     markCleanEnd(false);
+    if (this.counted > 0) countStarts(this.counted);
   }
 
+  /** The mark is one for all tabs, and another may take it away again. The number stands. */
   ends(): void {
-    if (Date.now() - this.waitingSince < PATIENCE) markCleanEnd(true);
+    if (Date.now() - this.waitingSince >= PATIENCE) return;
+    markCleanEnd(true);
+    if (this.counted > 0) countStarts(0);
   }
 }
 

@@ -138,6 +138,7 @@ test('a double tap loads, from the folder that was made for it, and a deleted fi
   await fingers.tap(page.locator('.fb-del'));
   await press(page, 'Delete');
   await page.waitForSelector('.fb-line');
+  await page.waitForSelector('.fb-list:focus');
   expect(await page.locator('.fb-foot .knob-dialog-ok').isDisabled()).toBe(true);
   await fingers.tap(page.locator('.fb-crumb:text-is("Mine")'));
   await expect.poll(() => rows(page)).toEqual(['Deep']);

@@ -308,6 +308,14 @@ describe('recorded knobs', () => {
       return store.points.length;
     });
     expect(after).toEqual([lane.length, 4]);
+    // In a new audio thread the numbers of the strokes begin anew.
+    store.drain([
+      { kind: 'lift', stroke: 1 },
+      { ...point(0, null), v: 0.5 },
+    ]);
+    store.points = swept;
+    store.drain([hold]);
+    expect(store.points).toBe(swept);
   });
 
   test('a knob that is let go before the music begins records nothing, one that is held what is heard', () => {

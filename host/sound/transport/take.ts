@@ -46,8 +46,10 @@ interface FirstStroke {
 export class Takes {
   private readonly held = new Map<number, readonly [PatternId, NoteId]>();
   private readonly first = new Map<number, FirstStroke>();
+  /** The first point of each stroke under way stands for it: their numbers begin anew with every audio thread. */
+  private readonly begun = new Map<number, RecordedPoint>();
   /** Strokes that have a part in a lane's points. */
-  private readonly laid = new WeakMap<readonly CurvePoint[], ReadonlySet<number>>();
+  private readonly laid = new WeakMap<readonly CurvePoint[], ReadonlySet<RecordedPoint>>();
 
   /** Whether the store has changed. */
   drain(recorded: readonly Recorded[], store: TakeStore): boolean {
@@ -71,24 +73,28 @@ export class Takes {
     if (one.kind === 'lift') {
       const rest = this.restOf(one.stroke);
       this.first.delete(one.stroke);
-      return rest !== null && this.layPoint(rest, store);
+      const changed = rest !== null && this.layPoint(rest, store);
+      this.begun.delete(one.stroke);
+      return changed;
     }
     return this.layPoint(one, store);
   }
 
   private layPoint(one: RecordedPoint, store: TakeStore): boolean {
     const { stroke, since, held } = one;
+    const begun = (since !== null && this.begun.get(stroke)) || one;
+    this.begun.set(stroke, begun);
     let own: boolean | undefined;
     // Into the lane as it is now first, and then perhaps as it was in other states.
     return layInto(store, one, (old) => {
       // The sweep may have been taken back, or its lane deleted, while the hand was on the knob.
       const strokes = this.laid.get(old);
       const goesOn = old.some(({ t }) => t === since);
-      if (held !== undefined && !(goesOn && strokes?.has(stroke))) return old;
+      if (held !== undefined && !(goesOn && strokes?.has(begun))) return old;
       const next = goesOn ? one : { ...one, since: null };
       own ??= this.isFirst(next, old);
       const points = layPoint(old, next, own);
-      this.laid.set(points, new Set<number>(strokes).add(stroke));
+      this.laid.set(points, new Set(strokes).add(begun));
       return points;
     });
   }
