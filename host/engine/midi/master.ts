@@ -130,15 +130,13 @@ export class Master {
     this.report();
   }
 
-  /**
-   * From the device that picks patterns, on whichever channel. Answers whether it is a program, and no track's. A bank is
-   * a controller like others, which may as well be a knob.
-   */
+  /** From the device that picks patterns, on whichever channel. Answers whether it is bank or program, and no track's. */
   pick(status: number, first: number, second: number): boolean {
     const kind = status & 0xf0;
-    if (kind === 0xb0 && (first === 0 || first === 32)) this.bank[first === 0 ? 0 : 1] = second;
+    const isBank = kind === 0xb0 && (first === 0 || first === 32);
+    if (isBank) this.bank[first === 0 ? 0 : 1] = second;
     if (kind === 0xc0) this.pickProgram(first);
-    return kind === 0xc0;
+    return isBank || kind === 0xc0;
   }
 
   private pickProgram(program: number): void {

@@ -599,8 +599,7 @@ describe('another machine', () => {
     desk.said();
     await desk.sent();
     desk.hear(KEYS, [0xcf, 1], [0xc1, 2], [0xb1, 32, 1], [0xc1, 1]);
-    // Controller 32 may be a knob for the track, too.
-    expect(await desk.sent()).toEqual([[0xb4, 32, 1]]);
+    expect(await desk.sent()).toEqual([]);
     expect(desk.outcomes()).toEqual([
       { name: 'patternSelect', fields: { pattern: desk.store.project.patterns[1].id, queued: 0 } },
     ]);
