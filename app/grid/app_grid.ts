@@ -121,9 +121,13 @@ export class AppGrid {
   /** Where a track has come or gone, others stand in the place that somebody may have aimed at. */
   _noteTracksDrawn(this: PelmatraApp, tracks: readonly (TrackId | null)[]): void {
     const before = this._gridShown;
-    this._gridShown = { pattern: this._viewPattern, tracks: tracks.join() };
-    if (before?.pattern !== this._viewPattern || before.tracks === this._gridShown.tracks) return;
-    appears(byId('main-area'), '.pads-row, .kb-row');
+    this._gridShown = { pattern: this._viewPattern, tracks };
+    if (before?.pattern !== this._viewPattern) return;
+    const most = tracks.length > before.tracks.length ? tracks : before.tracks;
+    const moved = most.findIndex((_, pad) => tracks[pad] !== before.tracks[pad]);
+    if (moved < 0) return;
+    const still = tracks.slice(0, moved).map((_, pad) => `.seq-pad-row[data-pad="${pad}"]`);
+    appears(byId('main-area'), ['.pads-row', '.kb-row', ...still].join());
   }
 
   _stepRowContext(this: PelmatraApp, slot: Slot, container: HTMLElement): StepRowContext {

@@ -208,7 +208,7 @@ export class GridFields {
   /** By track position: the cells drawn for each entry, by its first step. */
   _stepElByPad: (Map<number, Element[]> | null)[] = [];
   /** What the grid was last drawn of, whole. */
-  _gridShown: { readonly pattern: PatternId | null; readonly tracks: string } | null = null;
+  _gridShown: { readonly pattern: PatternId | null; readonly tracks: readonly (TrackId | null)[] } | null = null;
   _seqScrollTop = 0;
   _seqScrollLeft = 0;
   _padHoldFired = false;
