@@ -1,8 +1,9 @@
 /**
  * What a hand does before it presses: it looks until the thing lies bare, and takes the time to aim. So does every `tap`
- * and `click` of the journeys, by finger and by mouse. Who means a quick hand says so: `down`, `up`, `doubleTap`, `tapAt`.
+ * and `click` of the journeys, by finger and by mouse, and every Enter, which reads first what it answers. Who means a
+ * quick hand says so: `down`, `up`, `doubleTap`, `tapAt`.
  */
-import type { Locator, Page } from 'playwright-core';
+import type { Keyboard, Locator, Page } from 'playwright-core';
 
 /** The page knows that nobody answers in less time what has just come onto the screen. */
 export const AIM_MS = 320;
@@ -68,6 +69,12 @@ export function pressAsAHand(page: Page): void {
       await press.apply(this, options);
     };
   }
+  const keyboards = Object.getPrototypeOf(page.keyboard);
+  const pressKey: (key: string, options?: object) => Promise<void> = keyboards.press;
+  keyboards.press = async function (this: Keyboard, key: string, options?: object) {
+    if (key === 'Enter') await new Promise((read) => setTimeout(read, AIM_MS));
+    await pressKey.call(this, key, options);
+  };
   const pages = Object.getPrototypeOf(page);
   for (const way of WAYS) {
     pages[way] = function (this: Page, selector: string, options?: object) {
