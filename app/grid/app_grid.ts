@@ -123,9 +123,8 @@ export class AppGrid {
     const before = this._gridShown;
     this._gridShown = { pattern: this._viewPattern, tracks };
     if (before?.pattern !== this._viewPattern) return;
-    const most = tracks.length > before.tracks.length ? tracks : before.tracks;
-    const moved = most.findIndex((_, pad) => tracks[pad] !== before.tracks[pad]);
-    if (moved < 0) return;
+    const moved = tracks.findIndex((track, pad) => track !== before.tracks[pad]);
+    if (moved < 0 || !tracks.slice(moved).some((track) => before.tracks.includes(track))) return;
     const still = tracks.slice(0, moved).map((_, pad) => `.seq-pad-row[data-pad="${pad}"]`);
     appears(byId('main-area'), ['.pads-row', '.kb-row', ...still].join());
   }
