@@ -96,7 +96,9 @@ function walker() {
     }
   };
   let project = '';
+  let tabs: Pick<PelmatraApp, '_patternSidebarTab' | '_padSidebarTabByTrack'>;
   let turnedAt = 0;
+  let turning: Promise<void>;
   const touched: { readonly type: string; readonly at: number }[] = [];
   for (const type of ['pointerdown', 'pointerup']) {
     addEventListener(type, ({ timeStamp }) => touched.push({ type, at: timeStamp }), true);
@@ -104,11 +106,24 @@ function walker() {
   return {
     /** How long the finger was away before its newest tap: a busy machine stretches it. */
     gap: () => touched.at(-2)!.at - touched.at(-3)!.at,
-    /** Waits until there is something else to be seen. */
-    async turned(from: string) {
-      for (let looks = 0; looks < 100 && screen() === from; looks++) await new Promise((next) => setTimeout(next, 10));
-      turnedAt = performance.now();
+    /** Panels open at the tab that was chosen last. */
+    keepTabs() {
+      const { _patternSidebarTab, _padSidebarTabByTrack } = app;
+      tabs = { _patternSidebarTab, _padSidebarTabByTrack: new Map(_padSidebarTabByTrack) };
     },
+    /** Before a press: whether all is as it was, and from here on when there is something else to be seen. */
+    stands(from: string) {
+      // A tap that came too late may have chosen another one.
+      Object.assign(app, tabs, { _padSidebarTabByTrack: new Map(tabs._padSidebarTabByTrack) });
+      if (screen() !== from) return false;
+      turning = (async () => {
+        for (let looks = 0; looks < 100 && screen() === from; looks++)
+          await new Promise((next) => setTimeout(next, 10));
+        turnedAt = performance.now();
+      })();
+      return true;
+    },
+    turned: () => turning,
     /** How long that had been there when the newest tap came. */
     seenFor: () => touched.at(-2)!.at - turnedAt,
     screen,
@@ -226,7 +241,7 @@ async function tryEverything(page: Page): Promise<{ tried: number; faults: strin
   ) => {
     for (let time = 0; time < 5; time++) {
       const first = await reach(road, key);
-      if (!first || (await page.evaluate(() => walk.screen())) !== from) return null;
+      if (!first || !(await page.evaluate((screen) => walk.stands(screen), from))) return null;
       await tap(first);
       const late = await press(first);
       const seen = await look();
@@ -250,6 +265,7 @@ async function tryEverything(page: Page): Promise<{ tried: number; faults: strin
       tapped.add(known);
       const at = await reach(moved ? road : null, key);
       if (!at) continue;
+      await page.evaluate(() => walk.keepTabs());
       await tap(at);
       const once = await look();
       moved = once.screen !== here.screen || once.document !== here.document;
@@ -274,7 +290,7 @@ async function tryEverything(page: Page): Promise<{ tried: number; faults: strin
       const disturbed =
         other &&
         (await both(here.screen, road, key, async () => {
-          await page.evaluate((from) => walk.turned(from), here.screen);
+          await page.evaluate(() => walk.turned());
           await page.waitForTimeout(later);
           await tap(other, 2);
           return (await page.evaluate(() => walk.seenFor())) > STILL_UNSEEN;
