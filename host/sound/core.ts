@@ -170,7 +170,8 @@ export class SoundCore {
       if (kinds[event] === EVENT.noteOff && begun.has(handle)) taps.add(handle);
       return true;
     });
-    this.queue.sift((event) => kinds[event] > EVENT.noteOff || !taps.has(args[event * EVENT_ARGS + 1]));
+    const isNote = (event: number) => kinds[event] === EVENT.noteOn || kinds[event] === EVENT.noteOff;
+    this.queue.sift((event) => !(isNote(event) && taps.has(args[event * EVENT_ARGS + 1])));
   }
 
   private deckOf(kit: number): Deck | null {

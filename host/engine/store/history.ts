@@ -78,21 +78,21 @@ export class History {
     this.dropEmpty(after);
   }
 
-  /** A controller has turned something: all of that is one entry, until the next edit by hand or `letGo`. */
+  /** A controller has turned something: all of that is one entry, until the next edit by hand or one that `begins`. */
   turn(before: Project, after: Project, again?: Made['again']): void {
     if (before === after) return;
     this.join(TURNED, before, again);
     this.dropEmpty(after);
   }
 
-  /** A controller turns something now: behind a pause that is another entry, unless it belongs to a `stroke`. */
-  turnsAt(now: number, stroke = false): void {
-    if (!stroke && now - this.turnedAt > PAUSE) this.letGo();
+  /** A controller turns something now, which `begins` another entry or goes on with the last. */
+  turnsAt(now: number, begins = now - this.turnedAt > PAUSE): void {
+    if (begins) this.letGo();
     this.turnedAt = now;
   }
 
   /** What controllers turn from here on is another entry. */
-  letGo(): void {
+  private letGo(): void {
     for (const entry of this.undos) if (entry.gesture === TURNED) entry.gesture = OVER;
   }
 

@@ -279,9 +279,8 @@ export class ProjectStore {
       const stroke = strokeInto(pattern, track, target, change, this.desk);
       const again = (tree: Project) => unlessRefused(tree, () => stroke(tree));
       const next = always ? again(this.project) : stroke(this.project);
-      if (controller === 'begins') this.history.letGo();
       // The knob on the screen follows a moment later, in the same entry.
-      if (controller) this.history.turnsAt(Date.now(), true);
+      if (controller) this.history.turnsAt(Date.now(), controller === 'begins');
       const own = [`automation:${pattern}`] as const;
       return this.change(next, own, { kind: 'record' }, controller !== null, { gesture, again, always });
     });
