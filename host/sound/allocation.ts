@@ -142,12 +142,13 @@ const playMono: Play = (track, handle, note, velocity, flags, from, sound) => {
   const tied = (flags & NOTE_FLAG.tied) !== 0;
   let sounding: Voice | null = null;
   for (const voice of track.voices) if (voice.held && !voice.fading && (tied || !voice.ending)) sounding = voice;
-  if (sounding !== null && plays(sounding, sound)) {
+  const legato = (flags & NOTE_FLAG.legato) !== 0 || track.values[SLOT.legato] === 1;
+  if (sounding !== null && plays(sounding, sound) && !track.startsSounds(sounding, legato)) {
     sounding.handle = handle;
     sounding.ending = false;
     sounding.glideTo(note, glideFrames(track));
     track.lastPlace = note;
-    if ((flags & NOTE_FLAG.legato) === 0 && track.values[SLOT.legato] === 0) again(track, sounding, velocity);
+    if (!legato) again(track, sounding, velocity);
     return;
   }
   const glides = (flags & (NOTE_FLAG.glide | NOTE_FLAG.legato)) !== 0 || sounding !== null;
@@ -169,7 +170,8 @@ const playPoly: Play = (track, handle, note, velocity, flags, from, sound) => {
   const glides = (flags & NOTE_FLAG.glide) !== 0 || track.values[SLOT.portamento] === 1;
   const source = glides ? nearest(track, note, from) : null;
   const free = source !== null && (!source.held || source.ending || from >= 0);
-  if (source !== null && free && source.startedAt !== track.pulse.frame && plays(source, sound)) {
+  const taken = source !== null && free && source.startedAt !== track.pulse.frame && plays(source, sound);
+  if (taken && !track.startsSounds(source, false)) {
     source.handle = handle;
     source.startedAt = track.pulse.frame;
     source.glideTo(note, glideFrames(track));

@@ -332,6 +332,17 @@ describe('voices', () => {
     expect(loudest(sound, 30000)).toBeCloseTo(loudest(sound, 6000, 11000), 2);
   });
 
+  test.each<[string, ParamMap, number]>([
+    ['mono track whose notes overlap', { padType: 'mono' }, 13000],
+    ['poly track that glides', { padType: 'poly', portamento: true, voiceRelease: 0.1 }, 11500],
+  ])('each note of a %s starts its sample', (_, more, length) => {
+    const table = new Table([{ params: { ...SINE, osc1Type: 'pcm', osc1Sample: 'tone', ...more } }]);
+    for (let n = 0; n < 6; n++) table.note(1, n * 12000, 60 + n, length);
+    const sound = table.render(72000);
+    const hits = Array.from({ length: 6 }, (_, n) => loudest(sound, n * 12000 + 1000, n * 12000 + 4000));
+    expect(Math.min(...hits)).toBeGreaterThan(0.7 * Math.max(...hits));
+  });
+
   const bare = { osc2Type: 'sine', osc2FixedPitch: true, osc2Gain: 0, osc2ModDepth: 1 };
   test.each<[string, number, ParamMap]>([
     ['a saw at 5 kHz', 5000, { osc1Freq: 5000 }],

@@ -165,6 +165,12 @@ export class Track {
     return isTable && hash !== '' ? this.stage.sounds.table(hash, cycle) : null;
   }
 
+  /** Whether the next note has to start sounds from memory, so that the voice, which is in the midst of its own, can't take it. */
+  startsSounds(voice: Voice, legato: boolean): boolean {
+    const { step, oscillators, values } = voice;
+    return oscillators.startsSounds(values, step?.sounds ?? this.sounds, step?.tables ?? this.tables, legato);
+  }
+
   /** What a step with this override plays, made ready; null when it plays as the track does. */
   stepSound(override: VoiceOverride | null): StepSound | null {
     if (override === null || this.machine === PAD_TYPE_IDS.midi) return null;

@@ -184,6 +184,21 @@ export class Oscillators {
     this.keep(values);
   }
 
+  /** Whether a note that follows has a sound to start: a sample always but under `legato`, and any that was changed. */
+  startsSounds(
+    values: Float64Array,
+    sounds: readonly (Sound | null)[],
+    tables: readonly (Wavetable | null)[],
+    legato: boolean,
+  ): boolean {
+    for (let k = 0; k < OSCILLATORS; k++) {
+      const type = values[k * OSC_STRIDE + OSC.Type];
+      if (type === OSC_TYPE_IDS.pcm && (!legato || sounds[k] !== this.sounds[k])) return true;
+      if (type === OSC_TYPE_IDS.wavetable && tables[k] !== this.tables[k]) return true;
+    }
+    return false;
+  }
+
   private keep(values: Float64Array): void {
     for (let k = 0; k < OSCILLATORS; k++) {
       const at = k * OSC_STRIDE;
