@@ -405,6 +405,32 @@ test('a held tone does not click in the delay, however quickly the tempo falls t
   expect(clicks).toEqual([]);
 });
 
+test('a phaser whose Stages is thrown about under a tone does not click', () => {
+  const rate = 48000;
+  const steepest = (stagesAt: (block: number) => number) => {
+    const fx = new PadFx(rate);
+    fx.prepare(EFFECT_TYPE_IDS.phaser);
+    fx.setType(EFFECT_TYPE_IDS.phaser);
+    const [left, right]: Block = [new Float32Array(64), new Float32Array(64)];
+    let last = 0;
+    let most = 0;
+    for (let block = 0; block < 600; block++) {
+      for (let i = 0; i < 64; i++) left[i] = right[i] = Math.sin((2 * Math.PI * 220 * (block * 64 + i)) / rate);
+      const knobs = Float64Array.of(0, 1, 0.5, 0, 0.5, 0.5, 0.5, stagesAt(block));
+      fx.set(knobs, 0, REVERB_TYPE_IDS.hall, false, { beatsPerFrame: 2 / rate });
+      fx.render(left, right, 0, 64);
+      for (const x of left) {
+        if (block > 100) most = Math.max(most, Math.abs(x - last));
+        last = x;
+      }
+    }
+    return most;
+  };
+  const still = Math.max(...[0, 0.5, 1].map((stages) => steepest(() => stages)));
+  // Three places within 4 ms, again and again.
+  expect(steepest((block) => [0, 1, 0.4][block % 40] ?? 0.4)).toBeLessThan(3 * still);
+});
+
 test.each<[string, 'reverb' | 'delay', ParamMap, number, number]>([
   ['the repeat of a tape', 'delay', { delayType: 'tape', delayTimeSync: 1, delayTimeSyncDiv: QUARTER }, 999, 1002],
   ['a plate', 'reverb', { reverbType: 'plate', reverbPre: 0 }, 0, 5],
