@@ -206,6 +206,9 @@ describe('keys', () => {
     // The same key of another keyboard.
     expect(notes([0x91, 60, 99], [0x80, 60, 0])).toEqual(['outsideNoteOn 60']);
     expect(notes([0x81, 60, 0])).toEqual(['outsideNoteOff 60']);
+    // A keyboard may say "all notes off" when its last key comes up. Only "all sound off" means the pedal too.
+    expect(notes([0xb0, 64, 127], [0x90, 60, 99], [0xb0, 123, 0])).toEqual(['outsideNoteOn 60']);
+    expect(notes([0xb0, 120, 0])).toEqual(['outsideNoteOff 60']);
     // The same key on another track leaves what the pedal has kept here.
     expect(notes([0xb0, 64, 127], [0x90, 60, 99], [0x80, 60, 0])).toEqual(['outsideNoteOn 60']);
     desk.road.send('setUiSelection', desk.outside, -1, false, false, false);

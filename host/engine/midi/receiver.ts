@@ -95,7 +95,8 @@ export class Receiver {
     const kind = status & 0xf0;
     if (kind === 0x90 && second > 0) this.press(device, channel, first, second / 127, late);
     else if (kind === 0x80 || kind === 0x90) this.lift(source, first);
-    else if (kind === 0xb0 && (first === ALL_SOUND_OFF || first >= ALL_NOTES_OFF)) this.release(source);
+    else if (kind === 0xb0 && first === ALL_SOUND_OFF) this.release(source);
+    else if (kind === 0xb0 && first >= ALL_NOTES_OFF) this.liftAll(source);
     else {
       const controls = this.readerOf(source).read(status, first, second);
       if (this.learn && this.catches(source, channel, controls)) return;
@@ -208,11 +209,12 @@ export class Receiver {
 
   private release(source: string): void {
     this.turnPedal(source, false);
-    for (const [key, reached] of [...this.keys]) {
-      if (!key.startsWith(`${source} `)) continue;
-      this.keys.delete(key);
-      for (const one of reached) this.end(one);
-    }
+    this.liftAll(source);
+  }
+
+  /** A keyboard may ask for it when its last key comes up: the pedal keeps what it keeps. */
+  private liftAll(source: string): void {
+    for (let note = 0; note < 128; note++) this.lift(source, note);
   }
 
   private turnPedal(source: string, down: boolean): void {
