@@ -314,6 +314,7 @@ export abstract class BrowserPanel<Answer> {
     const line = listed.ok ? without : listed.message;
     this.list.show(entries, line, this.selectedName(), this.scrolls.get(this.page) ?? 0);
     if (listed.ok && without) this.foundNothing();
+    this.takeKeys();
   }
 
   private drawRow({ name, isDir, size, modified }: StoreEntry, row: HTMLElement): void {
@@ -366,7 +367,6 @@ export abstract class BrowserPanel<Answer> {
     if (this.closed) return;
     this.unselect(name);
     await this.refresh();
-    this.takeKeys();
   }
 
   // In and out of a browser's own storage
@@ -398,7 +398,6 @@ export abstract class BrowserPanel<Answer> {
     const { page } = this;
     const last = await underWay(upload(this.store, this.root, this.path, files, this.extensions));
     if (this.closed) return;
-    this.takeKeys();
     await this.refresh();
     if (last !== null && this.live && page === this.page) this.list.reach(last);
   }

@@ -106,6 +106,9 @@ test('whoever has saved nothing yet is led to what comes with the app', async ()
   await fingers.tap(page.locator('.fb-way'));
   await row(page, 'Slow Lanterns').waitFor();
   expect(await page.locator('.fb-way').count()).toBe(0);
+  // The button that had the keys is gone, and they go on in the list.
+  await page.keyboard.press('ArrowDown');
+  await page.waitForSelector('.fb-cursor');
 });
 
 test('a double tap loads, from the folder that was made for it, and a deleted file is gone', async () => {
