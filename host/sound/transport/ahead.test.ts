@@ -49,9 +49,9 @@ const tracks = { pad1: { cells: four }, pad2: { cells: four } };
 
 describe('what outside instruments play', () => {
   test.each([
-    ['alone', 0, false, [27_008, 30_001, 72_000]],
-    ['beside an early one', -1000, false, [27_008, 30_001, 72_000]],
-    ['beside an early one, with an arpeggiator', -1000, true, [27_000, 30_001, 63_000]],
+    ['alone', 0, false, [27_008, 30_001, 66_000, 72_000]],
+    ['beside an early one', -1000, false, [27_008, 30_001, 66_000, 72_000]],
+    ['beside an early one, with an arpeggiator', -1000, true, [27_000, 30_001, 57_000, 63_000]],
   ])('a muted track is silent and back at once, %s', (_, delay, arpEnabled, ends) => {
     const length = arpEnabled ? 1 : 2;
     const line = Object.fromEntries(
@@ -73,12 +73,25 @@ describe('what outside instruments play', () => {
     desk.run(8.5 * CELL);
     transport.stage(make(false), 3);
     desk.run(15 * CELL);
-    // What is due in the next tenth of a second has left.
-    const heard = [0, 1, 2, 3, 4, 5, 10, 11, 12, 13, 14, 15];
+    // What is due in the next tenth of a second has left when the track is muted, and still comes when it is back.
+    const heard = [0, 1, 2, 3, 4, 5, 9, 10, 11, 12, 13, 14, 15];
     expect(desk.notes()).toEqual(heard.map((cell) => [cell * CELL, 40 + cell]));
     // What sounds or has left ends, and afterwards notes are as long as ever.
     const endOf = (pitch: number) => desk.notes('noteOff').find(([, other]) => other === pitch)?.[0];
-    expect([44, 45, 50].map(endOf)).toEqual(ends);
+    expect([44, 45, 49, 50].map(endOf)).toEqual(ends);
+  });
+
+  test('a muted track that is back with a Stop plays nothing more', () => {
+    const make = (muted: boolean) =>
+      project({ kits: { kit1: { pad1: { padType: 'midi', muted } } }, patterns: [{ tracks }] });
+    const desk = new Desk(make(true));
+    const { transport } = desk.listener;
+    transport.play(false);
+    desk.run(3.5 * CELL);
+    transport.stop();
+    transport.stage(make(false), 2);
+    desk.run(8 * CELL);
+    expect(desk.notes()).toEqual([]);
   });
 
   test.each([

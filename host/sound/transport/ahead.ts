@@ -3,7 +3,7 @@
 
 import { type KitId, PAD_MIDI_ABSENT, type TrackId } from '../../../vocabulary/index';
 import type { MidiOut, Sink } from './notes';
-import { Outbox } from './outbox';
+import { type NoteOn, Outbox } from './outbox';
 import { Scout } from './scout';
 import { hearing } from './track';
 import type { Transport, Turn } from './transport';
@@ -68,8 +68,8 @@ export class Ahead {
   }
 
   /** Keys are heard on a muted track too. The scout, which knows of none, counts its handles down. */
-  private isHeard(event: MidiOut): boolean {
-    return event.kind !== 'noteOn' || event.handle > 0 || !this.muted.has(event.track);
+  private isHeard({ handle, track }: NoteOn): boolean {
+    return handle > 0 || !this.muted.has(track);
   }
 
   /** Where the notes of an early track are that are due at a frame; null for others, which are where the music is heard. */

@@ -3,7 +3,7 @@
 
 import type { MidiOut } from './notes';
 
-type NoteOn = Extract<MidiOut, { readonly kind: 'noteOn' }>;
+export type NoteOn = Extract<MidiOut, { readonly kind: 'noteOn' }>;
 type NoteOff = Extract<MidiOut, { readonly kind: 'noteOff' }>;
 
 interface Letter {
@@ -21,19 +21,26 @@ interface Last {
   lag: number;
 }
 
+interface Begun {
+  readonly event: NoteOn;
+  readonly late: number;
+}
+
 export class Outbox {
   private letters: Letter[] = [];
   /** Ends on their frames. One that has left would cut a key that a hand plays before it, so they wait until it is time. */
   private ends: NoteOff[] = [];
   private readonly last = new Map<number, Last>();
   /** Notes that have left without their ends, by handle. */
-  private readonly sounding = new Map<number, { readonly event: NoteOn; readonly late: number }>();
+  private readonly sounding = new Map<number, Begun>();
+  /** Those that would have left, but for their track's mute. It may be heard again before the music is there. */
+  private readonly muted = new Map<number, Begun>();
 
   constructor(
     /** Frames before its time at which each leaves. */
     private readonly ahead: number,
-    /** Asked when it would leave. */
-    private readonly isHeard: (event: MidiOut) => boolean,
+    /** Asked when it would leave, and again until the music is there. */
+    private readonly isHeard: (event: NoteOn) => boolean,
   ) {}
 
   put(event: MidiOut, late: number, early = 0): void {
@@ -59,11 +66,13 @@ export class Outbox {
   /** The music has stopped: what belongs behind that frame and has not left never will, but for the ends of what has. */
   recall(frame: number): void {
     this.letters = this.letters.filter(({ event, at }) => at <= frame || event.kind === 'noteOff');
+    this.muted.clear();
     this.last.clear();
   }
 
   /** Adds to `leaving` what is to go by now, each on the frame at which it is due. */
   empty(now: number, leaving: MidiOut[]): void {
+    this.unmute(now, leaving);
     let kept = 0;
     for (const letter of this.letters) {
       const { event, at, late, early } = letter;
@@ -76,11 +85,23 @@ export class Outbox {
         continue;
       }
       if (event.kind === 'noteOff') this.ends.push({ ...event, frame: due });
-      else if (this.isHeard(event)) this.leave({ ...event, frame: due }, late, leaving);
+      else if (event.kind === 'noteOn' && !this.isHeard(event)) {
+        this.muted.set(event.handle, { event: { ...event, frame: due }, late });
+      } else this.leave({ ...event, frame: due }, late, leaving);
       if (!last || at > last.at) this.last.set(late - early, { at, lag });
     }
     this.letters.length = kept;
     this.end(({ frame }) => frame < now, leaving);
+  }
+
+  /** However late a track is sent, it is back where the music is. */
+  private unmute(now: number, leaving: MidiOut[]): void {
+    for (const { event, late } of this.muted.values()) {
+      const isHeard = this.isHeard(event);
+      if (!isHeard && event.frame - Math.max(0, late) >= now) continue;
+      this.muted.delete(event.handle);
+      if (isHeard) this.leave(event, late, leaving);
+    }
   }
 
   private leave(event: MidiOut, late: number, leaving: MidiOut[]): void {
@@ -99,6 +120,7 @@ export class Outbox {
     for (const end of this.ends) {
       if (!isDue(end)) continue;
       this.sounding.delete(end.handle);
+      this.muted.delete(end.handle);
       leaving.push(end);
     }
     this.ends = this.ends.filter((end) => !isDue(end));
