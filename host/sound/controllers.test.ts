@@ -83,6 +83,44 @@ test('lanes and modulators move an instrument, no faster than it can follow, and
   expect(run(0.5)).toEqual({ knob: [64], bend: [8192] });
 });
 
+test.each([
+  ['an LFO', controllerId('cc', 74)],
+  ['a lane', controllerId('pb', 0)],
+])('what %s moves is left alone under a hand, and comes to rest where that has left it', (_, control) => {
+  const made = instrument();
+  const { pad1 } = made.kits.kit1.pads;
+  const flat = { ...made.lanes.pat1.pad1[0], target: 'pb', points: [{ t: 0, v: 1, b: 0 }] };
+  const withKnobs = (value: number): Project => {
+    const ccControls: Pad['ccControls'] = [
+      { id: 'ctrl1', ccNum: 74, value },
+      { id: 'ctrl2', kind: 'pb', ccNum: 0, value },
+    ];
+    const kits = { kit1: { ...made.kits.kit1, pads: { pad1: { ...pad1, ccControls } } } };
+    return { ...made, kits, lanes: { pat1: { pad1: [flat] } } };
+  };
+  const player = new Player(RATE, 1, 2);
+  player.goOutside();
+  player.stage(withKnobs(64), 1);
+  const told = (seconds: number) =>
+    play(player, seconds).flatMap((one) => (one.kind === 'control' && one.control === control ? [one.value] : []));
+  player.command(1, ['transportPlay', 0, false]);
+  expect(told(0.5).length).toBeGreaterThan(1);
+
+  player.command(2, ['recordController', 'pad1', control, 20]);
+  expect(told(0.5)).toEqual([]);
+  player.command(3, ['recordParamEnd', 'pad1', control]);
+  expect(told(0.02).length).toBeGreaterThan(0);
+
+  player.command(4, ['setParamTouch', -2, 'pad1', control, 1]);
+  expect(told(0.2)).toEqual([]);
+  player.command(5, ['transportStop']);
+  // The document hears of the knob's new place later than the instrument.
+  expect(told(0.1)).toEqual([]);
+  player.stage(withKnobs(100), 2);
+  player.command(6, ['setParamTouch', -2, 'pad1', control, 0]);
+  expect(told(0.1)).toEqual([100]);
+});
+
 test('the first note on another kit finds what the last kit has moved at rest, and its own lanes; a count-in moves nothing', () => {
   const lane = (target: string) => ({
     ...{ id: 'lane1' as const, target, stepCount: 16, lengthBeats: 4, snapToSteps: false },

@@ -133,6 +133,8 @@ export class Controllers {
         if (pattern?.kitId !== kit || !(early || this.isAwake(track))) continue;
         const lanes = early || this.runs ? (project.lanes[pattern.id]?.[track] ?? NO_LANES) : NO_LANES;
         for (const [control, exact] of this.moved(pad, place, lanes, early)) {
+          // What a hand turns the instrument hears from the hand.
+          if (this.transport.recorder.isTouched(track, control)) continue;
           moving.set(`${track} ${control}`, { track, control, value: Math.floor(exact + 0.5) });
         }
       }
@@ -147,7 +149,7 @@ export class Controllers {
   private moved(pad: Pad, place: number, lanes: readonly Lane[], early: Turn | null): Map<number, number> {
     const program = trackProgram(pad, place);
     const values = new Map<number, number>();
-    const { beat, clock, now, recorder, ending } = this.transport;
+    const { beat, clock, now, ending } = this.transport;
     // Behind the end a lane would begin anew.
     const next = Math.min(this.next, ending - 2);
     const reached = (early ?? this.coming())?.beat ?? beat + (next - now) / clock.framesPerBeat;
@@ -161,10 +163,8 @@ export class Controllers {
     for (const { target, points, lengthBeats } of lanes) {
       const control = controllerTarget(target);
       if (control === 0 || values.has(control) || points.length === 0) continue;
-      if (!recorder.isTouched(pad.id, control)) {
-        const at = reached / lengthBeats;
-        values.set(control, (curveValueAt(points, at - Math.floor(at)) ?? 0.5) * controllerMax(control));
-      } else if (program.controllers.includes(control)) values.set(control, this.core.value(program.track, control));
+      const at = reached / lengthBeats;
+      values.set(control, (curveValueAt(points, at - Math.floor(at)) ?? 0.5) * controllerMax(control));
     }
     return values;
   }

@@ -27,7 +27,9 @@ export const midiActions = (midi: Midi) =>
 
     sendPadMidiCtrl: (track: string, code: number, address: number, value: number) => {
       const { name, maxAddress, wireMax } = CTRL_KINDS[numberOf(code, 0, CTRL_KINDS.length - 1)];
-      midi.sender.control(idOf('pad', track), name, numberOf(address, 0, maxAddress), numberOf(value, 0, wireMax));
+      const pad = idOf('pad', track);
+      midi.sender.control(pad, name, numberOf(address, 0, maxAddress), numberOf(value, 0, wireMax));
+      midi.receiver.touch(pad, name, address);
     },
     sendPadMidiPatch: (track: string) => midi.patch(idOrNone('pad', track)),
   });

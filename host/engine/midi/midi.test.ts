@@ -375,15 +375,37 @@ test('controllers are taken down on the one track that records them, until the h
   desk.hear(KEYS, [0xb1, 74, 9], [0xb1, 74, 10], [0xb0, 74, 10]);
   const control = CTRL_PARAM_BASES.cc + 74;
   expect(desk.said()).toEqual([
+    ['setParamTouch', -2, desk.outside, control, 1],
     ['recordController', desk.outside, control, 9],
     ['recordController', desk.outside, control, 10],
   ]);
   expect(desk.outcomes().map(({ name }) => name)).toEqual(['padCcKnob']);
   vi.advanceTimersByTime(600);
-  expect(desk.said()).toEqual([['recordParamEnd', desk.outside, control]]);
+  expect(desk.said()).toEqual([
+    ['setParamTouch', -2, desk.outside, control, 0],
+    ['recordParamEnd', desk.outside, control],
+  ]);
   // The pedal holds notes, and makes no knob.
   desk.hear(KEYS, [0xb1, 64, 127]);
   expect([desk.said(), desk.outcomes()]).toEqual([[], []]);
+});
+
+test.each<[string, output: number, turn: (value: number) => void]>([
+  ['with a knob', 74, (value) => desk.hear(KEYS, [0xb1, 20, value])],
+  ['without one', 75, (value) => desk.hear(KEYS, [0xb1, 75, value])],
+  ['on the screen', 74, (value) => midiActions(desk.midi).sendPadMidiCtrl(desk.outside, 0, 74, value)],
+])('a controller %s is under the hand that turns it until that rests', (_, output, turn) => {
+  desk.edit('addPadCcControl', { pad: desk.outside, control: { ccNum: 74, value: 0, inputCc: 20 } });
+  desk.said();
+  const touch = (on: number) => [['setParamTouch', -2, desk.outside, CTRL_PARAM_BASES.cc + output, on]];
+  turn(1);
+  expect(desk.said()).toEqual(touch(1));
+  vi.advanceTimersByTime(400);
+  turn(2);
+  vi.advanceTimersByTime(400);
+  expect(desk.said()).toEqual([]);
+  vi.advanceTimersByTime(100);
+  expect(desk.said()).toEqual(touch(0));
 });
 
 test('a kit effect is learned on the channel of the kit that is shown, whichever sounds', () => {

@@ -5,6 +5,7 @@
 import {
   type CcControl,
   CTRL_PARAM_BASES,
+  type CtrlKind,
   ctrlCurveOf,
   ctrlCurveShape,
   ctrlKind,
@@ -54,7 +55,7 @@ type Raw = [status: number, first: number, second: number];
 const SUSTAIN = 64;
 const ALL_SOUND_OFF = 120;
 const ALL_NOTES_OFF = 123;
-/** How long the second of a pair may take, and how long a recorded controller may pause, in ms. */
+/** How long the second of a pair may take, and how long a hand that turns a controller may pause, in ms. */
 const PAIR = 10;
 const PAUSE = 500;
 
@@ -75,6 +76,8 @@ export class Receiver {
   /** Bends, pressure and pedals that are not at rest, with the tracks that they have moved. */
   private readonly raised = new Map<string, { readonly from: MidiDevice; readonly rest: Raw; tracks: Set<TrackId> }>();
   private readonly strokes = new Map<string, ReturnType<typeof setTimeout>>();
+  /** Controllers of instruments under a hand. */
+  private readonly touches = new Map<string, ReturnType<typeof setTimeout>>();
   private readonly pickUp = new PickUp();
   private learn: Learn | null = null;
   /** A controller that may be the first of a pair. */
@@ -300,6 +303,7 @@ export class Receiver {
       const own = this.isOwn(pad, device, channel);
       if (this.moveMapped(scene, pad, controls) || this.moveKnob(scene, pad, controls, own) || pedal) continue;
       if (isMidiTrack(pad)) {
+        if (controls.length > 0) this.touch(pad.id, controls[0].kind, controls[0].address);
         const message = isShort(raw) ? raw.slice(0, 2) : raw;
         if (!own) this.sender.through(pad.id, this.readerOf(sourceOf(device.key, channel)).whole(message));
       } else if (controls[0]?.kind === 'pb') {
@@ -361,10 +365,24 @@ export class Receiver {
     const found = knobFor(pad, controls);
     if (!found && (isPedal(controls) || !midiOf(pad).record || !scene.playing)) return false;
     const { kind, address, value } = found ?? controls[0];
+    this.touch(pad.id, kind, address);
     if (!own) this.sender.control(pad.id, kind, address, value);
     this.outcomes.add('padCcKnob', { pad: pad.id, kind: ctrlKind(kind).code, address, value14: value });
     this.record(scene, pad, CTRL_PARAM_BASES[kind] + address, value);
     return true;
+  }
+
+  /** A hand turns a controller of an instrument, also on the screen: nothing else moves that until the hand rests. */
+  touch(track: TrackId, kind: CtrlKind, address: number): void {
+    const param = CTRL_PARAM_BASES[kind] + address;
+    const key = `${track} ${param}`;
+    if (!this.touches.has(key)) this.road.send('setParamTouch', -2, track, param, 1);
+    clearTimeout(this.touches.get(key));
+    const end = () => {
+      this.touches.delete(key);
+      this.road.send('setParamTouch', -2, track, param, 0);
+    };
+    this.touches.set(key, setTimeout(end, PAUSE));
   }
 
   /** Into a lane, on the one track that takes controllers down. */

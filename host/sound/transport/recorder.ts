@@ -440,9 +440,9 @@ export class Recorder {
     return this.touches.has(`${track} ${param}`);
   }
 
-  /** A knob let go after a Stop never sends its release, so both edges of a run clear all. */
+  /** A knob let go after a Stop never sends its release, so both edges of a run clear all. A controller's always comes. */
   untouch(now: number): void {
-    this.touches.clear();
+    for (const key of this.touches.keys()) if (!ctrlOfParam(Number(key.split(' ')[1]))) this.touches.delete(key);
     this.sink.post(now, EVENT.untouch);
   }
 
