@@ -27,7 +27,7 @@ export class Controllers {
   private play = 0;
   private turn: Turn | null = null;
   /** Last sent and not at rest, with the frame, by track and controller. */
-  private readonly sent = new Map<string, Moved & { readonly frame: number }>();
+  private readonly sent = new Map<string, Moved & { frame: number }>();
 
   constructor(
     private readonly core: SoundCore,
@@ -56,8 +56,11 @@ export class Controllers {
     this.turn = turn;
     this.next = now + rate / midiOut.controlRate;
     const moving = this.moving(project);
-    for (const [key, { track, control }] of this.sent) {
-      if (!moving.has(key) && !this.transport.recorder.isTouched(track, control)) this.rest(project, key, out);
+    for (const [key, one] of this.sent) {
+      if (moving.has(key)) continue;
+      // Behind the hand it is told again, though nothing may have changed.
+      if (this.transport.recorder.isTouched(one.track, one.control)) one.frame = Number.NEGATIVE_INFINITY;
+      else this.rest(project, key, out);
     }
     for (const [key, one] of moving) {
       const before = this.sent.get(key);
@@ -78,8 +81,8 @@ export class Controllers {
     this.sent.delete(key);
     this.send(project, moved, null, out);
     // Another track may move it on the same instrument, and has said so before.
-    for (const [other, one] of this.sent) {
-      if (one.control === moved.control) this.sent.set(other, { ...one, frame: Number.NEGATIVE_INFINITY });
+    for (const one of this.sent.values()) {
+      if (one.control === moved.control) one.frame = Number.NEGATIVE_INFINITY;
     }
   }
 

@@ -303,9 +303,10 @@ export class Receiver {
       const own = this.isOwn(pad, device, channel);
       if (this.moveMapped(scene, pad, controls) || this.moveKnob(scene, pad, controls, own) || pedal) continue;
       if (isMidiTrack(pad)) {
+        if (own) continue;
         if (controls.length > 0) this.touch(pad.id, controls[0].kind, controls[0].address);
         const message = isShort(raw) ? raw.slice(0, 2) : raw;
-        if (!own) this.sender.through(pad.id, this.readerOf(sourceOf(device.key, channel)).whole(message));
+        this.sender.through(pad.id, this.readerOf(sourceOf(device.key, channel)).whole(message));
       } else if (controls[0]?.kind === 'pb') {
         this.road.send('outsideBend', pad.id, Math.max(-1, (controls[0].value - 8192) / 8191));
       }
@@ -365,8 +366,11 @@ export class Receiver {
     const found = knobFor(pad, controls);
     if (!found && (isPedal(controls) || !midiOf(pad).record || !scene.playing)) return false;
     const { kind, address, value } = found ?? controls[0];
-    this.touch(pad.id, kind, address);
-    if (!own) this.sender.control(pad.id, kind, address, value);
+    // An instrument may also send back what a lane has just told it.
+    if (!own) {
+      this.touch(pad.id, kind, address);
+      this.sender.control(pad.id, kind, address, value);
+    }
     this.outcomes.add('padCcKnob', { pad: pad.id, kind: ctrlKind(kind).code, address, value14: value });
     this.record(scene, pad, CTRL_PARAM_BASES[kind] + address, value);
     return true;
