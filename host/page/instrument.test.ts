@@ -14,6 +14,25 @@ test('a clock that leaves together with the next start, and before it, does not 
   expect(sent).toEqual([start, clock, stop, start, clock]);
 });
 
+test('the program of a kit that will not play after all is taken back, however early the other kit is sent', () => {
+  const sent: { readonly due: number; readonly bytes: readonly number[] }[] = [];
+  const instrument = new Instrument({ send: (bytes, due = 0) => sent.push({ due, bytes: [...bytes] }) });
+  instrument.send([[0xc0, 2]], 100, 0);
+  const back = [
+    [0xc0, 1],
+    [0xb0, 74, 5],
+    [0xc1, 3],
+  ];
+  for (const message of back) instrument.send([message], 20, 10);
+  const heard = sent.toSorted((a, b) => a.due - b.due).map(({ bytes }) => bytes);
+  expect(heard).toEqual([
+    [0xc1, 3],
+    [0xc0, 2],
+    [0xc0, 1],
+    [0xb0, 74, 5],
+  ]);
+});
+
 test('nothing falls between the number of a parameter and its value, also when they are brought to rest', () => {
   const sent: { readonly due: number; readonly bytes: readonly number[] }[] = [];
   const instrument = new Instrument({ send: (bytes, due = 0) => sent.push({ due, bytes: [...bytes] }) });

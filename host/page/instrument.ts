@@ -33,6 +33,8 @@ export class Instrument {
   private counted = 0;
   /** When it was last started or stopped. */
   private turnedAt = 0;
+  /** When each channel is last given a kit's programs and knobs. */
+  private readonly patchedAt = new Map<number, number>();
   /** All that was handed over has left by then. */
   quietAt = -1;
 
@@ -59,7 +61,12 @@ export class Instrument {
       this.counted--;
       return;
     }
+    // A kit's programs and knobs ahead of its notes. Those of one that will not play after all may still be under way, and
+    // would have the last word.
+    const channel = !raised && due > 0 && status < CLOCK ? status & 0x0f : null;
+    if (channel !== null) at = Math.max(at, (this.patchedAt.get(channel) ?? 0) + HAIR_MS);
     if (!this.handOver(messages, at, now)) return;
+    if (channel !== null) this.patchedAt.set(channel, at);
     if (raised) this.moved.set(raised.what, { at, raised });
     if (status === START || status === STOP) this.turnedAt = at;
     if (status === START) this.counted = this.clocks.filter((clock) => clock > at).length;

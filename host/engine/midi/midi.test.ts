@@ -532,6 +532,20 @@ describe('instruments', () => {
     expect((await desk.departures()).map(([, , frame, late]) => [frame, late])).toEqual([[960, 150]]);
   });
 
+  it('have the program of the earliest track first', async () => {
+    const { kitId } = desk.store.project.patterns[0];
+    desk.edit('addTrack', { kitId, name: '', kind: 'midi', voiceType: 'poly', defaultNote: 'c4' });
+    const early = desk.store.project.kits[kitId].order.at(-1);
+    desk.edit('setPadMidiDelay', { pad: early, delay: -300 });
+    for (const pad of [desk.outside, early]) {
+      desk.edit('setPadMidiChannel', { pad, channel: 5 });
+      desk.edit('setPadMidiProgram', { pad, value: 9 });
+    }
+    await desk.sent();
+    desk.play([{ kind: 'patch', frame: 960, kit: kitId }]);
+    expect((await desk.departures()).map(([, , , late]) => late)).toEqual([-320, -20]);
+  });
+
   it('glide only into notes that do, whichever track plays them, and no more after the last', async () => {
     const { kitId } = desk.store.project.patterns[0];
     desk.edit('addTrack', { kitId, name: '', kind: 'midi', voiceType: 'poly', defaultNote: 'c4' });

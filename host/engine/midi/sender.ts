@@ -196,7 +196,8 @@ export class Sender {
 
   private patchKit(kit: KitId, frame = -1, device: string | null = null): void {
     const { pads } = this.desk().project.kits[kit] ?? { pads: {} };
-    for (const pad of Object.values<Pad>(pads)) {
+    // A channel takes its programs in the order in which they are sent, and the earliest track needs its own first.
+    for (const pad of Object.values<Pad>(pads).toSorted((a, b) => this.lateness(a) - this.lateness(b))) {
       const route = this.routeOf(pad);
       if (!route || (device !== null && route.device !== device)) continue;
       this.sendPatch(pad, route, frame, this.lateness(pad) - PATCH_AHEAD);
