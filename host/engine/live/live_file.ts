@@ -176,7 +176,7 @@ export class LiveFile {
     const { save, rows } = found;
     const newest = replayed(found.document, rows);
     const changes = changesIn(rows, newest.rows);
-    const recovered = this.cleanEnd || !this.owns ? 0 : changes;
+    const recovered = this.cleanEnd || this.owner.isGiven || !this.owns ? 0 : changes;
     if (recovered) await this.copies.keep(save, 'recovery').catch(inVain);
     const whole = this.install(found, newest);
     return { ok: true, source: whole ? found.source : 'previous', recovered, dropped: newest.loaded.dropped };

@@ -37,6 +37,8 @@ export class Owner {
   onDiscarded: () => void = () => {};
   /** Whether a tab that starts may have the file at once: it came late to us, and we have changed nothing since. */
   spare = false;
+  /** Whether a tab that lives has given us the file at our start: what the log holds, that one has gone on with already. */
+  isGiven = false;
   /** Whether the page of the owner before was left: then one question is enough. Known soon after the start. */
   hasLeft = false;
   /** In what we say, so that our own page's word is not taken for another tab's. */
@@ -147,6 +149,8 @@ export class Owner {
     }
     this.answered = true;
     if (version) this.isOutdated = version > this.version;
-    if (word === 'yours' && this.starting && !this.isOwner) void this.steal();
+    if (word !== 'yours' || !this.starting || this.isOwner) return;
+    this.isGiven = true;
+    void this.steal();
   }
 }

@@ -34,6 +34,7 @@ class OpenTab {
   readonly replaced: string[][] = [];
   /** What the user has thrown away for another project: where another tab has the file, only what that one lacks. */
   readonly thrown: string[] = [];
+  found: { readonly source?: string; readonly recovered?: number } | null = null;
   private beginning = false;
 
   constructor() {
@@ -54,8 +55,8 @@ class OpenTab {
       else this.thrown.push(...words.filter((word) => this.live.owns || !notesStored('saves', 'log').has(word)));
     });
     this.ask(async () => {
-      const found = (await this.live.load()) as { source?: string };
-      if (found.source === 'absent') this.store.loadProject('null');
+      this.found = (await this.live.load()) as OpenTab['found'];
+      if (this.found?.source === 'absent') this.store.loadProject('null');
     });
   }
 
@@ -301,6 +302,22 @@ test('changes of a second tab are kept after all where the first has not moved o
   await second.end('crashed');
   const third = await opened();
   expect(third.notes).toEqual(['a', 'b']);
+});
+
+test.each([
+  ['from a tab that lives', 0],
+  ['after a crash', 1],
+])('a start that gets the file %s tells of %i recovered changes', async (way, recovered) => {
+  const [first, second] = await twoTabs();
+  first.edit('b');
+  await browser.pass(100);
+  await first.end('crashed');
+  await browser.pass(1000);
+  if (way === 'after a crash') await second.end('crashed');
+  const third = new OpenTab();
+  third.live.cleanEnd = false;
+  await browser.pass(3000);
+  expect([third.notes, third.live.owns, third.found?.recovered]).toEqual([['a', 'b'], true, recovered]);
 });
 
 test('a page that sleeps loses the file to the next one, and goes on from its newest state', async () => {
