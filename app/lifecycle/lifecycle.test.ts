@@ -168,6 +168,34 @@ test('a setting that another tab has stored stands until it is changed here', ()
   expect(stored().metronomeLevel).toBe(0.9);
 });
 
+test('of the devices that get a clock each keeps what was last set for it, in whichever tab', () => {
+  const rig = (delays: object) => ({
+    midiSyncDevices: Object.entries(delays).map(([stableId, delayMs]) => ({ stableId, delayMs })),
+  });
+  const store = (midiRig: object) => storage.set('pelmatra_prefs', JSON.stringify({ midiRig }));
+  const cases: [known: object, ours: object, theirs: object, stored: object][] = [
+    [{}, { A: 1 }, { B: 2 }, { B: 2, A: 1 }],
+    [
+      { A: 0, B: 0 },
+      { A: 0, B: 1 },
+      { B: 0, A: 2 },
+      { B: 1, A: 2 },
+    ],
+    [{ A: 0 }, { A: 1 }, { A: 2 }, { A: 1 }],
+  ];
+  for (const [known, ours, theirs, settled] of cases) {
+    store(rig(known));
+    view._loadState();
+    store(rig(theirs));
+    Object.assign(view, { midiRig: rig(ours) });
+    view._savePrefs();
+    expect(JSON.parse(storage.get('pelmatra_prefs') ?? '').midiRig).toEqual(rig(settled));
+  }
+  store({ midiSyncDevices: 'damaged' });
+  view._savePrefs();
+  expect(JSON.parse(storage.get('pelmatra_prefs') ?? '').midiRig).toEqual(rig({ A: 1 }));
+});
+
 const project = JSON.stringify({ version: 3, kits: [{ id: 'kit1' }] });
 const demo = JSON.stringify(PELMATRA_DEFAULT_PROJECT);
 

@@ -117,6 +117,10 @@ export function besideOthers(own: PreferencesRecord, known: string, stored: unkn
   return settled(own, JSON.parse(known), preferencesRecord(takenPreferences(stored)), true);
 }
 
+/** The MIDI devices that get a clock: of these none is ever taken away. */
+const byDevice = (rows: unknown): PreferencesRecord =>
+  Object.fromEntries((Array.isArray(rows) ? rows : []).map((row) => [row?.stableId, row]));
+
 /** With `within`, also for each entry of a setting that is a record of many, as all of the MIDI desk is. */
 function settled(
   own: PreferencesRecord,
@@ -127,6 +131,9 @@ function settled(
   const entries = Object.keys({ ...theirs, ...own }).map((key) => {
     const [mine, known, other] = [own[key], before[key], theirs[key]];
     if (within && isRecord(mine) && isRecord(other)) return [key, settled(mine, isRecord(known) ? known : {}, other)];
+    if (key === 'midiSyncDevices') {
+      return [key, Object.values(settled(byDevice(mine), byDevice(known), byDevice(other)))];
+    }
     return [key, JSON.stringify(mine) === JSON.stringify(known) ? (other ?? mine) : mine];
   });
   return Object.fromEntries(entries);
