@@ -4,7 +4,7 @@ import type { StoreEntry } from '../../vocabulary';
 import { addDialogButtons, createEl, pressOnEnter, textEl } from '../ui';
 import { alert, resolveCollision } from './browser_dialogs';
 import { type BrowserOptions, BrowserPanel, type Place } from './browser_panel';
-import { cleanName } from './file_names';
+import { cleanName, displayName } from './file_names';
 import type { FileStore, Location, Resolver, SaveOutcome } from './file_store';
 
 /** The caller's own step in place of the browser's write. */
@@ -76,7 +76,7 @@ export class SavePanel extends BrowserPanel<SaveAnswer> {
     requestAnimationFrame(() => {
       if (this.root.readOnly || !this.isOpen) return;
       this.field.focus();
-      this.field.setSelectionRange(0, this.field.value.split('.', 1)[0].length);
+      this.field.setSelectionRange(0, displayName(this.field.value, this.ext).length);
     });
   }
 

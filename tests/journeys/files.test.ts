@@ -87,6 +87,15 @@ test('a project is saved, met again, kept twice and replaced', async () => {
   await page.evaluate(() => app._refreshed());
   await menu(page, 'Save');
   expect(await page.inputValue('.fb-name-field')).toBe('Song (2).pelmatra-project');
+  await saveAs(page, 'Song 1.2');
+  await closed(page);
+  await expect.poll(() => page.evaluate(() => app.engine.unsavedChanges())).toBe(false);
+  await rename(page, 'Song 1.2');
+  await page.evaluate(() => app._refreshed());
+  await menu(page, 'Save');
+  await page.waitForSelector('.fb-name-field:focus');
+  await page.keyboard.type('Song 2');
+  expect(await page.inputValue('.fb-name-field')).toBe('Song 2.pelmatra-project');
   expect(errors).toEqual([]);
 });
 
