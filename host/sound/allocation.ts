@@ -2,7 +2,7 @@
  * Which voice a note gets: hits of a drum overlap, a mono track hands its one voice from note to note, a poly track
  * steals when all its voices sound.
  */
-import { PAD_TYPE_IDS, VOICE_STEAL_IDS } from '../../vocabulary/index';
+import { PAD_TYPE_IDS, VOICE_STEAL_IDS, type VoiceOverride } from '../../vocabulary/index';
 import { NOTE_FLAG } from './events';
 import { SLOT } from './slots';
 import type { StepSound } from './step_sound';
@@ -16,16 +16,20 @@ const DRUM_GLIDE_SECONDS = 0.1;
 /** Keys of a mono track that can be held at once. */
 const HELD_ROOM = 64;
 
-/** The notes held on a track, newest last. A mono track returns to them. */
+/** The notes held on a track, newest last, with what their steps play of their own. A mono track returns to them. */
 export class HeldNotes {
   private readonly handles = new Float64Array(HELD_ROOM);
   private readonly notes = new Float64Array(HELD_ROOM);
+  private readonly velocities = new Float64Array(HELD_ROOM);
+  private readonly overrides: (VoiceOverride | null)[] = new Array(HELD_ROOM).fill(null);
   count = 0;
 
-  add(handle: number, note: number): void {
+  add(handle: number, note: number, velocity: number, override: VoiceOverride | null): void {
     if (this.count === HELD_ROOM) this.removeAt(0);
     this.handles[this.count] = handle;
-    this.notes[this.count++] = note;
+    this.notes[this.count] = note;
+    this.velocities[this.count] = velocity;
+    this.overrides[this.count++] = override;
   }
 
   remove(handle: number): void {
@@ -34,12 +38,15 @@ export class HeldNotes {
 
   clear(): void {
     this.count = 0;
+    this.overrides.fill(null);
   }
 
   private removeAt(at: number): void {
     this.handles.copyWithin(at, at + 1, this.count);
     this.notes.copyWithin(at, at + 1, this.count);
-    this.count--;
+    this.velocities.copyWithin(at, at + 1, this.count);
+    this.overrides.copyWithin(at, at + 1, this.count);
+    this.overrides[--this.count] = null;
   }
 
   get newestHandle(): number {
@@ -47,6 +54,12 @@ export class HeldNotes {
   }
   get newestNote(): number {
     return this.notes[this.count - 1];
+  }
+  get newestVelocity(): number {
+    return this.velocities[this.count - 1];
+  }
+  get newestOverride(): VoiceOverride | null {
+    return this.overrides[this.count - 1];
   }
 }
 
@@ -74,7 +87,7 @@ export function playNote(
   const machine = sound === null ? track.machine : sound.program.values[SLOT.padType];
   track.ordinal++;
   track.mods.start(track.pulse, track.ordinal, velocity, heldNotes.count > 0);
-  heldNotes.add(handle, note);
+  heldNotes.add(handle, note, velocity, sound === null ? null : sound.override);
   if (!track.needed) return;
   if (machine === PAD_TYPE_IDS.drum) playDrum(track, handle, note, velocity, flags, from, sound);
   else if (machine === PAD_TYPE_IDS.mono) playMono(track, handle, note, velocity, flags, from, sound);
@@ -88,11 +101,22 @@ export function endNote(track: Track, heldNotes: HeldNotes, handle: number): voi
     if (voice.handle !== handle || !voice.held) continue;
     const mono = voice.values[SLOT.padType] === PAD_TYPE_IDS.mono;
     if (mono && heldNotes.count > 0 && !voice.fading) {
-      voice.handle = heldNotes.newestHandle;
-      voice.glideTo(heldNotes.newestNote, glideFrames(track));
-      track.lastPlace = heldNotes.newestNote;
-    } else voice.ending = true;
+      goBack(track, heldNotes, voice);
+      return;
+    }
+    voice.ending = true;
   }
+}
+
+/** The one voice of a mono track returns to the newest note still held. */
+function goBack(track: Track, heldNotes: HeldNotes, voice: Voice): void {
+  const { newestHandle, newestNote, newestVelocity, newestOverride } = heldNotes;
+  const sound = track.stepSound(newestOverride);
+  if (plays(voice, sound)) {
+    voice.handle = newestHandle;
+    voice.glideTo(newestNote, glideFrames(track));
+    track.lastPlace = newestNote;
+  } else track.start(newestHandle, newestNote, newestVelocity, sound, voice.place, glideFrames(track), voice, true);
 }
 
 function glideFrames(track: Track): number {
@@ -143,7 +167,7 @@ const playMono: Play = (track, handle, note, velocity, flags, from, sound) => {
   let sounding: Voice | null = null;
   for (const voice of track.voices) if (voice.held && !voice.fading && (tied || !voice.ending)) sounding = voice;
   const legato = (flags & NOTE_FLAG.legato) !== 0 || track.values[SLOT.legato] === 1;
-  if (sounding !== null && plays(sounding, sound) && !track.startsSounds(sounding, legato)) {
+  if (sounding !== null && plays(sounding, sound) && !track.needsStart(sounding, legato)) {
     sounding.handle = handle;
     sounding.ending = false;
     sounding.glideTo(note, glideFrames(track));
@@ -154,7 +178,7 @@ const playMono: Play = (track, handle, note, velocity, flags, from, sound) => {
   const glides = (flags & (NOTE_FLAG.glide | NOTE_FLAG.legato)) !== 0 || sounding !== null;
   const place = glides ? origin(track, sounding, note, from) : note;
   for (const voice of track.voices) voice.fadeOut(track.fadeFrames);
-  track.start(handle, note, velocity, sound, place, glides ? glideFrames(track) : 0);
+  track.start(handle, note, velocity, sound, place, glides ? glideFrames(track) : 0, sounding, legato);
 };
 
 /** A new attack on a voice that goes on sounding. */
@@ -171,7 +195,7 @@ const playPoly: Play = (track, handle, note, velocity, flags, from, sound) => {
   const source = glides ? nearest(track, note, from) : null;
   const free = source !== null && (!source.held || source.ending || from >= 0);
   const taken = source !== null && free && source.startedAt !== track.pulse.frame && plays(source, sound);
-  if (taken && !track.startsSounds(source, false)) {
+  if (taken && !track.needsStart(source, false)) {
     source.handle = handle;
     source.startedAt = track.pulse.frame;
     source.glideTo(note, glideFrames(track));

@@ -343,6 +343,37 @@ describe('voices', () => {
     expect(Math.min(...hits)).toBeGreaterThan(0.7 * Math.max(...hits));
   });
 
+  test('on a mono track a note that takes over goes on as loud, and a held one comes back with its own sound', () => {
+    const slow: ParamMap = { ...SINE, padType: 'mono', voiceAttack: 0.2 };
+    const samples = { ...slow, osc1Type: 'pcm', osc1Sample: 'tone', osc1Loop: 'loop' };
+    for (const params of [slow, samples]) {
+      const table = new Table([{ params }]).note(1, 0, 60, 25000).note(1, 24000, 62, 24000);
+      const sound = table.render(30000);
+      expect(loudest(sound, 24300, 26000)).toBeGreaterThan(0.7 * loudest(sound, 22000, 24000));
+    }
+    const soft = override({ osc1Gain: 0.05 });
+    const table = new Table([{ params: slow }]).note(1, 0, 60).note(1, 24000, 62, 12000, 0, soft);
+    const sound = table.render(48000);
+    expect(loudest(sound, 26000, 36000)).toBeLessThan(0.1 * loudest(sound, 20000, 24000));
+    expect(loudest(sound, 37000)).toBeCloseTo(loudest(sound, 20000, 24000), 1);
+  });
+
+  test.each([
+    ['mono', 6500],
+    ['poly', 5500],
+  ])('a %s line that never pauses takes another number of copies', (padType, length) => {
+    const params: ParamMap = { ...SINE, padType, portamento: true, voiceRelease: 0.2, unisonSpread: 1 };
+    const table = new Table([{ params }]);
+    for (let n = 0; n < 8; n++) table.note(1, n * 6000, 60 + n, length);
+    table.render(12000);
+    table.stage([{ params: { ...params, unisonCount: 7 } }]);
+    const [left, right] = [new Float32Array(24000), new Float32Array(24000)];
+    for (let at = 0; at < 24000; at += 500) {
+      table.core.render(left.subarray(at, at + 500), right.subarray(at, at + 500), 500);
+    }
+    expect(loudest(left.map((x, n) => x - right[n]))).toBeGreaterThan(0.1);
+  });
+
   const bare = { osc2Type: 'sine', osc2FixedPitch: true, osc2Gain: 0, osc2ModDepth: 1 };
   test.each<[string, number, ParamMap]>([
     ['a saw at 5 kHz', 5000, { osc1Freq: 5000 }],

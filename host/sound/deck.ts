@@ -237,7 +237,10 @@ export class Deck {
 
   noteOff(number: number, at: number, handle: number): void {
     const seat = this.reached(number, at);
-    if (seat) endNote(seat.track, seat.notes, handle);
+    if (!seat) return;
+    this.moment(at);
+    endNote(seat.track, seat.notes, handle);
+    this.moment(-at);
   }
 
   /** `fade` 0 lets every voice go by its own release. */

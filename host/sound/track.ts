@@ -165,10 +165,9 @@ export class Track {
     return isTable && hash !== '' ? this.stage.sounds.table(hash, cycle) : null;
   }
 
-  /** Whether the next note has to start sounds from memory, so that the voice, which is in the midst of its own, can't take it. */
-  startsSounds(voice: Voice, legato: boolean): boolean {
-    const { step, oscillators, values } = voice;
-    return oscillators.startsSounds(values, step?.sounds ?? this.sounds, step?.tables ?? this.tables, legato);
+  /** Whether the next note can't take a sounding voice over, because its oscillators have to start anew. */
+  needsStart({ step, oscillators, values }: Voice, legato: boolean): boolean {
+    return oscillators.needStart(values, step?.sounds ?? this.sounds, step?.tables ?? this.tables, legato);
   }
 
   /** What a step with this override plays, made ready; null when it plays as the track does. */
@@ -395,9 +394,19 @@ export class Track {
 
   /**
    * Starts a voice on this very frame. `place` is where its pitch begins, in semitones, `glide` the frames it takes to
-   * the note.
+   * the note. `former` is a voice that gives way to this one, which goes on as that would have: `legato` without a new
+   * attack.
    */
-  start(handle: number, note: number, velocity: number, sound: StepSound | null, place: number, glide: number): Voice {
+  start(
+    handle: number,
+    note: number,
+    velocity: number,
+    sound: StepSound | null,
+    place: number,
+    glide: number,
+    former: Voice | null = null,
+    legato = false,
+  ): Voice {
     const { program, stage, pulse } = this;
     if (this.voices.length === 0) {
       // Nobody hears the knobs still on their way.
@@ -417,12 +426,12 @@ export class Track {
       voice.mods = this.voiceMods.pop() ?? new Modulators(SCOPE.voice, program.track);
       voice.mods.adopt(program.mods);
       voice.mods.freed = sound === null ? null : sound.program.freed;
-      voice.mods.start(pulse, this.ordinal, velocity, false);
+      this.startMods(voice.mods, former === null ? null : former.mods, velocity, legato);
     }
     if (sound !== null && sound.program.mods.count > 0) {
       voice.stepMods = sound.mods.pop() ?? new Modulators(SCOPE.voice, program.track);
       voice.stepMods.adopt(sound.program.mods);
-      voice.stepMods.start(pulse, this.ordinal, velocity, false);
+      this.startMods(voice.stepMods, former === null ? null : former.stepMods, velocity, legato);
     }
     if (sound?.program.strip) voice.strip = this.stepStripFor(sound, velocity);
     this.controlVoice(voice, 0);
@@ -430,10 +439,20 @@ export class Track {
     const sounds = sound === null ? this.sounds : sound.sounds;
     const tables = sound === null ? this.tables : sound.tables;
     voice.start(voice.values, sounds, tables, drum, hash32(pulse.seed, program.track, this.ordinal, 0));
+    if (former !== null) {
+      former.fadeOut(this.fadeFrames);
+      voice.follow(former, legato, this.fadeFrames);
+    }
     this.voices.push(voice);
     lighten(stage.pool.sounding, voice, this.fadeFrames);
     this.lastPlace = note;
     return voice;
+  }
+
+  private startMods(mods: Modulators, former: Modulators | null, velocity: number, legato: boolean): void {
+    const goesOn = former !== null && former.program === mods.program;
+    if (goesOn) mods.follow(former);
+    if (!goesOn || !legato) mods.start(this.pulse, this.ordinal, velocity, goesOn);
   }
 
   /** One strip serves all notes of a trigger; when all ring, the oldest gives way. */

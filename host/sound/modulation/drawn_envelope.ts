@@ -28,6 +28,17 @@ export class DrawnEnvelope {
     this.running = true;
   }
 
+  /** Goes on as another one would. */
+  follow(other: DrawnEnvelope): void {
+    this.level = other.level;
+    this.at = other.at;
+    this.walked = other.walked;
+    this.open = other.open;
+    this.running = other.running;
+    this.gap = other.gap;
+    this.gapFrom = other.gapFrom;
+  }
+
   /** The sustained region lies among the fields of the modulator that begin at `at`. */
   letGo(curve: Curve, mode: number, fields: Float64Array, at: number): void {
     if (!this.open) return;

@@ -61,6 +61,15 @@ export class Envelope {
     this.enter(STAGE.attack);
   }
 
+  /** Goes on as another one would. */
+  follow(other: Envelope): void {
+    this.stage = other.stage;
+    this.level = other.level;
+    this.progress = other.progress;
+    this.from = other.from;
+    this.shot = other.shot;
+  }
+
   letGo(): void {
     if (this.stage !== STAGE.off && this.stage !== STAGE.release) this.enter(STAGE.release);
   }

@@ -115,9 +115,24 @@ export class Modulators {
     }
   }
 
+  /** Goes on as those of another voice would, which have the same program. */
+  follow(other: Modulators): void {
+    this.velocity = other.velocity;
+    this.places.set(other.places);
+    this.anchors.set(other.anchors);
+    this.speeds.set(other.speeds);
+    this.levels.set(other.levels);
+    this.notes.set(other.notes);
+    this.seed = Number.NaN;
+    for (let i = 0; i < this.program.count; i++) {
+      this.envelopes[i].follow(other.envelopes[i]);
+      this.drawn[i].follow(other.drawn[i]);
+    }
+  }
+
   /**
    * A note starts, the track's `ordinal`-th: in a voice everything begins, on a track what is told to. `held` says that
-   * others still sound, or that the voice was taken over: its envelopes rise from where they stand.
+   * others still sound, or that it takes a voice over: its envelopes rise from where they stand.
    */
   start(pulse: Pulse, ordinal: number, velocity: number, held: boolean): void {
     const { program, scope } = this;

@@ -141,7 +141,7 @@ export class Oscillators {
   ): void {
     const { cyclic, noise, sampler, regions, unison, pitch } = this;
     this.steady = false;
-    const copies = drum ? 1 : Math.min(unison.room, Math.floor(values[SLOT.unisonCount] + 0.5));
+    const copies = drum ? 1 : this.copiesOf(values);
     this.stereo = copies > 1 && values[SLOT.unisonSpread] > 0;
     const starts = STARTS[copies];
     for (let k = 0; k < OSCILLATORS; k++) {
@@ -184,19 +184,28 @@ export class Oscillators {
     this.keep(values);
   }
 
-  /** Whether a note that follows has a sound to start: a sample always but under `legato`, and any that was changed. */
-  startsSounds(
+  /**
+   * Whether a note that follows has to start them anew: there are other copies or sounds to play, or a sample, which only
+   * `legato` lets run on.
+   */
+  needStart(
     values: Float64Array,
     sounds: readonly (Sound | null)[],
     tables: readonly (Wavetable | null)[],
     legato: boolean,
   ): boolean {
+    const copies = this.copiesOf(values);
+    if (copies !== this.unison.copies || (!this.stereo && copies > 1 && values[SLOT.unisonSpread] > 0)) return true;
     for (let k = 0; k < OSCILLATORS; k++) {
       const type = values[k * OSC_STRIDE + OSC.Type];
-      if (type === OSC_TYPE_IDS.pcm && (!legato || sounds[k] !== this.sounds[k])) return true;
       if (type === OSC_TYPE_IDS.wavetable && tables[k] !== this.tables[k]) return true;
+      if (type === OSC_TYPE_IDS.pcm && (sounds[k] !== this.sounds[k] || (sounds[k] !== null && !legato))) return true;
     }
     return false;
+  }
+
+  private copiesOf(values: Float64Array): number {
+    return Math.min(this.unison.room, Math.floor(values[SLOT.unisonCount] + 0.5));
   }
 
   private keep(values: Float64Array): void {

@@ -80,6 +80,7 @@ export class Voice {
   private shaped = false;
   private filtered2 = false;
   private fade = 1;
+  /** What it loses of that in a frame; less than 0 while the voice comes in for another. */
   private fadeStep = 0;
   private drum = false;
   /** Share of the sound behind the Shaper that goes around Filter 2. */
@@ -166,6 +167,21 @@ export class Voice {
     this.envelope.level *= this.velocity / next;
     this.velocity = next;
     this.attack();
+  }
+
+  /**
+   * Its note takes over from another voice, which fades out meanwhile: the envelope goes on from where it stands there,
+   * `legato` without a new attack.
+   */
+  follow(other: Voice, legato: boolean, frames: number): void {
+    const { velocity } = this;
+    this.envelope.follow(other.envelope);
+    if (!legato) {
+      this.velocity = other.velocity;
+      this.attackAgain(velocity);
+    }
+    this.fadeStep = -1 / Math.max(1, frames);
+    this.fade = -this.fadeStep;
   }
 
   letGo(): void {
@@ -372,7 +388,7 @@ export class Voice {
     const steady = envelope.steady && this.fadeStep === 0 && oscillators.tap === null;
     if (!steady) {
       envelope.render(loudness, from, to);
-      if (this.fadeStep > 0) this.renderFade(from, to);
+      if (this.fadeStep !== 0) this.renderFade(from, to);
       if (oscillators.tap !== null) oscillators.tap.shape(loudness, from, to);
     }
     if (!flows) return;
@@ -422,10 +438,11 @@ export class Voice {
   private renderFade(from: number, to: number): void {
     let { fade } = this;
     for (let n = from; n < to; n++) {
-      fade = Math.max(0, fade - this.fadeStep);
+      fade = Math.min(1, Math.max(0, fade - this.fadeStep));
       loudness[n] *= eased(fade);
     }
     this.fade = fade;
+    if (fade === 1) this.fadeStep = 0;
     if (fade <= 0) this.envelope.silence();
   }
 }
