@@ -6,7 +6,7 @@ import type { Location } from '../files/file_store';
 import { SAMPLE_EXTS } from '../samples/sample_words';
 import { installMixin, type PelmatraApp } from '../shell/app';
 import { FILE_PRESETS } from '../shell/file_kinds';
-import { byId, createEl } from '../ui';
+import { bringIntoSight, createEl } from '../ui';
 import { type RandomizeForm, soundForm, stepsForm } from './randomize_form';
 import { NO_ROLL, type Position, RollControls } from './randomize_rolls';
 import { randomizeSeed, randomizeSticky } from './randomize_settings';
@@ -48,9 +48,7 @@ export class AppRandomize {
     }
     const drawer = this._drawerOpen();
     if (drawer) this._closeSidebar();
-    byId('steps-area')
-      ?.querySelector(`[data-track="${track}"]`)
-      ?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+    bringIntoSight(document.querySelector(`#steps-area [data-track="${track}"]`));
     await this._randomizeDialog({
       title: 'Randomize steps',
       track,

@@ -4,6 +4,7 @@ import type { KitId, TrackId } from '../../vocabulary';
 import { installMixin, type PelmatraApp } from '../shell/app';
 import {
   addDialogRow,
+  bringIntoSight,
   createEl,
   createNameField,
   createSelect,
@@ -73,8 +74,7 @@ export class AppTracks {
   /** Selects a track and brings it into sight: among many it may be anywhere. */
   _goToTrack(this: PelmatraApp, track: TrackId): void {
     this._selectPad(track);
-    const name = document.querySelector(`.seq-pad-btn[data-pad="${this._viewedPos(track)}"]`);
-    name?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+    bringIntoSight(document.querySelector(`.seq-pad-btn[data-pad="${this._viewedPos(track)}"]`));
   }
 
   _nextTrackName(this: PelmatraApp): string {

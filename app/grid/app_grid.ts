@@ -96,7 +96,6 @@ export class AppGrid {
       tracks.push(track);
       rows.append(this._buildStepRow(pad, context));
     }
-    this._noteTracksDrawn(tracks);
     const empty = rows.childElementCount === 0;
     container.classList.toggle('steps-area-empty', empty);
     if (empty) textEl('div', 'seq-empty', 'No tracks yet — add one to start.', rows);
@@ -105,25 +104,36 @@ export class AppGrid {
     container.append(rows);
 
     this._updateStepHighlight();
-    // Each lays the grid out here and now.
-    if (this._seqScrollTop) container.scrollTop = this._seqScrollTop;
-    if (this._seqScrollLeft) container.scrollLeft = this._seqScrollLeft;
-    eventManager.on(container, 'scroll', () => {
-      this._seqScrollTop = container.scrollTop;
-      this._seqScrollLeft = container.scrollLeft;
-    });
+    this._noteTracksDrawn(tracks, !this._scrollBack(container));
     this._bindStepGrid(container);
     this._syncSidebarTargetClass();
     this._paintUndoFlash();
     this._noteStepsPainted(this._patternView('steps', this._viewPattern));
   }
 
+  /** To where the grid was before. False when it has become too short for that, and shows all tracks elsewhere. */
+  _scrollBack(this: PelmatraApp, container: HTMLElement): boolean {
+    const { _seqScrollTop: top, _seqScrollLeft: left } = this;
+    const keep = () => {
+      this._seqScrollTop = container.scrollTop;
+      this._seqScrollLeft = container.scrollLeft;
+    };
+    eventManager.on(container, 'scroll', keep);
+    // Each lays the grid out here and now.
+    if (top) container.scrollTop = top;
+    if (left) container.scrollLeft = left;
+    // Under an editor it cannot be scrolled, and comes back where it was.
+    if (!(top || left) || !container.checkVisibility()) return true;
+    keep();
+    return Math.max(top - this._seqScrollTop, left - this._seqScrollLeft) <= 1;
+  }
+
   /** Where a track has come or gone, others stand in the place that somebody may have aimed at. */
-  _noteTracksDrawn(this: PelmatraApp, tracks: readonly (TrackId | null)[]): void {
+  _noteTracksDrawn(this: PelmatraApp, tracks: readonly (TrackId | null)[], scrolled: boolean): void {
     const before = this._gridShown;
     this._gridShown = { pattern: this._viewPattern, tracks };
     if (before?.pattern !== this._viewPattern) return;
-    const moved = tracks.findIndex((track, pad) => track !== before.tracks[pad]);
+    const moved = scrolled ? 0 : tracks.findIndex((track, pad) => track !== before.tracks[pad]);
     if (moved < 0 || !tracks.slice(moved).some((track) => before.tracks.includes(track))) return;
     const still = tracks.slice(0, moved).map((_, pad) => `.seq-pad-row[data-pad="${pad}"]`);
     appears(byId('main-area'), ['.pads-row', '.kb-row', ...still].join());

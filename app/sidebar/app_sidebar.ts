@@ -187,7 +187,7 @@ export class AppSidebar {
       else if (this.sidebarMode === 'pattern') this._renderSidebarPattern(sidebar);
       else if (this.sidebarMode === 'project') this._renderSidebarProject(sidebar);
     };
-    redrawRows(sidebar, '[data-id]', draw, '.sb-tabs, .sb-sticky-head');
+    redrawRows(sidebar, '[data-id], .mod-paste-btn, .mod-add-btn, .auto-add-btn', draw);
     if (this._isBehindEdits()) this._renderSidebarOnceKnown();
   }
 

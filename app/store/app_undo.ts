@@ -4,6 +4,7 @@ import { KIT_FX_LEGACY_DEFAULTS, type PatternId, padParamValue, type TrackId } f
 import { installMixin, type PelmatraApp } from '../shell/app';
 import { byId, type ElementId } from '../ui/html';
 import type { Knob } from '../ui/knob';
+import { bringIntoSight } from '../ui/unseen';
 import { type Slice, sliceDiff, type UndoHit } from './undo_diff';
 import type { StoreEngine } from './views';
 
@@ -159,8 +160,7 @@ export class AppUndo {
     if (!flash.painted) {
       flash.painted = true;
       flash.since = now;
-      // Also through the scrollers it lies in: their edges hide more than the window's.
-      element.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+      bringIntoSight(element);
       setTimeout(() => {
         if (this._undoFlash !== flash) return;
         this._undoFlash = null;

@@ -21,9 +21,10 @@ interface Shift {
   at: number;
   /** Where they stood before, in the window. */
   readonly stood: readonly DOMRect[];
-  /** Parts over the list that stay where they are. */
-  readonly staying: string | null;
 }
+
+/** Parts around a list that stay where they are when it moves. */
+const PINNED = '.sb-tabs, .sb-sticky-head, .pads-row, .kb-row';
 
 const surfaces = new WeakMap<Element, Surface>();
 const shifts = new WeakMap<Element, Shift>();
@@ -41,12 +42,28 @@ const whenPainted = (tell: (at: number) => void) =>
   requestAnimationFrame(() => setTimeout(() => tell(performance.now())));
 
 /**
- * Draws a list anew. Who presses where a row stood that has moved has aimed at that row. Where one has gone the next may
- * be pressed: a finger that stays on a list's ✕ removes row after row.
+ * Scrolls to an element, through all scrollers that it lies in: their edges hide more than the window's. Whoever presses
+ * where they had to move for that has aimed at what they have carried away.
  */
-export function redrawRows(list: Element, rows: string, draw: () => void, staying: string | null = null): void {
+export function bringIntoSight(el: Element | null): void {
+  if (!el) return;
+  const before = el.getBoundingClientRect();
+  el.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+  const { left, top } = el.getBoundingClientRect();
+  // The grid itself may be drawn anew in a moment.
+  if (Math.hypot(left - before.left, top - before.top) > 1) appears(el.closest('#main-area, #sidebar'), PINNED);
+}
+
+/**
+ * Draws a list anew. Who presses where a row stood that has moved has aimed at that row. Where one has gone the next may
+ * be pressed: a finger that stays on a list's ✕ removes row after row. Buttons that add a row are rows, too, and go by
+ * their labels.
+ */
+export function redrawRows(list: Element, rows: string, draw: () => void): void {
   const places = () =>
-    new Map([...list.querySelectorAll(rows)].map((row) => [idsOf(row), row.getBoundingClientRect()]));
+    new Map(
+      [...list.querySelectorAll(rows)].map((row) => [idsOf(row) || row.textContent, row.getBoundingClientRect()]),
+    );
   const before = places();
   draw();
   const now = before.size > 0 ? places() : before;
@@ -54,7 +71,7 @@ export function redrawRows(list: Element, rows: string, draw: () => void, stayin
   const hasMoved = (id: string, { top }: DOMRect) => Math.abs((now.get(id)?.top ?? top) - top) > 1;
   const stood = [...before].flatMap(([id, box]) => (hasMoved(id, box) ? box : []));
   if (stood.length === 0) return;
-  const shift: Shift = { at: Number.POSITIVE_INFINITY, stood, staying };
+  const shift: Shift = { at: Number.POSITIVE_INFINITY, stood };
   shifts.set(list, shift);
   whenPainted((at) => {
     shift.at = at;
@@ -80,7 +97,7 @@ const isPart = (target: Element, parts: string | null) => parts !== null && targ
 export function isUnseen(target: Element, pressedAt: number, x = 0, y = 0): boolean {
   for (let el: Element | null = target; el; el = el.parentElement) {
     const shift = shifts.get(el);
-    const isLate = shift && pressedAt - shift.at < UNSEEN_MS && !isPart(target, shift.staying);
+    const isLate = shift && pressedAt - shift.at < UNSEEN_MS && !isPart(target, PINNED);
     if (isLate && shift.stood.some(({ top, bottom }) => top <= y && y < bottom)) return true;
     const surface = surfaces.get(el);
     if (!surface || pressedAt - surface.at >= UNSEEN_MS || x > (surface.edge ?? Number.POSITIVE_INFINITY)) continue;
