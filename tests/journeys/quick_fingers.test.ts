@@ -2,6 +2,7 @@
 import type { Page } from 'playwright-core';
 import { describe, expect, test } from 'vitest';
 import type { PelmatraApp } from '../../app/shell/app';
+import { AIM_MS } from '../aim';
 import { atOnce, drawn, type Entry, openGrid, tapAt } from '../grid';
 import { middleOf } from '../touch';
 
@@ -615,6 +616,70 @@ test('a press means nothing to what has just opened, wherever it lands, and coun
     await tapAt(fingers, place);
     await expect.poll(() => about.count()).toBe(0);
   }
+});
+
+describe('a tap means nothing to what has come under it, and counts a moment later, where', () => {
+  type Grid = Awaited<ReturnType<typeof openGrid>>;
+  const depth = (page: Page) => page.evaluate(() => app._snap('history')!.undoDepth);
+  const scrollTo = async (page: Page, top: number) => {
+    await page.$eval('#steps-area', (grid, to) => void grid.scrollTo(0, to), top);
+    await drawn(page);
+  };
+
+  test.each([
+    [
+      'an undo has scrolled the grid to its step',
+      async ({ page, tap, at }: Grid) => {
+        await addTracks(page, 8);
+        await scrollTo(page, 9999);
+        await tap(5, 9);
+        await scrollTo(page, 0);
+        return at(9, 1);
+      },
+      (page: Page) => page.evaluate(() => app._undo()),
+    ],
+    [
+      'the last track has gone from the end of the grid',
+      async ({ page, at }: Grid) => {
+        await addTracks(page, 8);
+        await scrollTo(page, 9999);
+        return at(9, 8);
+      },
+      (page: Page) => page.evaluate(() => app._emitEdit('removeTrack', { pad: app._trackIdAt(9)! })),
+    ],
+    [
+      'a new note has pushed its button down',
+      async ({ page, tap }: Grid) => {
+        await tap(3);
+        const { x, y } = await middleOf(page.locator('.note-add-btn'));
+        const { width } = (await page.locator('.note-add-btn').boundingBox())!;
+        return { x: x + 0.43 * width, y };
+      },
+      (page: Page) => page.locator('.note-add-btn').dispatchEvent('click'),
+    ],
+  ])('%s', async (_, aim, move) => {
+    const grid = await openGrid('landscape', 16);
+    const { page, fingers } = grid;
+    const place = await aim(grid);
+    const under = () =>
+      page.evaluate(({ x, y }) => {
+        const { className, dataset } = document.elementFromPoint(x, y) as HTMLElement;
+        return [className, dataset.track].join();
+      }, place);
+    const aimedAt = await under();
+    await atOnce(page);
+    await move(page);
+    await expect.poll(under).not.toBe(aimedAt);
+    await drawn(page);
+    const before = await depth(page);
+    await tapAt(fingers, place);
+    await drawn(page);
+    expect(await depth(page)).toBe(before);
+    await page.waitForTimeout(AIM_MS);
+    await atOnce(page);
+    await tapAt(fingers, place);
+    await expect.poll(() => depth(page)).toBe(before + 1);
+  });
 });
 
 test('a question that the engine is late for is asked once', async () => {
