@@ -2,11 +2,12 @@
  * Which voice a note gets: hits of a drum overlap, a mono track hands its one voice from note to note, a poly track
  * steals when all its voices sound.
  */
-import { PAD_TYPE_IDS, VOICE_STEAL_IDS, type VoiceOverride } from '../../vocabulary/index';
+import { ENV_MODE_IDS, OSC_TYPE_IDS, PAD_TYPE_IDS, VOICE_STEAL_IDS, type VoiceOverride } from '../../vocabulary/index';
 import { NOTE_FLAG } from './events';
-import { SLOT } from './slots';
+import { OSC, OSC_STRIDE, SLOT } from './slots';
 import type { StepSound } from './step_sound';
 import type { Track } from './track';
+import { OSCILLATORS } from './voice/pitch';
 import type { Voice } from './voice/voice';
 
 /** Hits of one drum that may overlap. */
@@ -108,16 +109,29 @@ export function endNote(track: Track, heldNotes: HeldNotes, handle: number): voi
   }
 }
 
-/** The one voice of a mono track returns to the newest note still held. */
+/**
+ * The one voice of a mono track returns to the newest note still held, and to the sound of its step, unless that would be
+ * struck again.
+ */
 function goBack(track: Track, heldNotes: HeldNotes, voice: Voice): void {
   const { newestHandle, newestNote, newestVelocity, newestOverride } = heldNotes;
   const sound = track.stepSound(newestOverride);
-  if (plays(voice, sound)) {
+  if (isStruck(valuesOf(track, sound)) || plays(voice, sound)) {
     voice.handle = newestHandle;
     voice.glideTo(newestNote, glideFrames(track));
     track.lastPlace = newestNote;
   } else track.start(newestHandle, newestNote, newestVelocity, sound, voice.place, glideFrames(track), voice, true);
 }
+
+/** Whether a sound is a hit or a pluck, or has a sample that begins with its note: nothing of it can be taken up later. */
+function isStruck(values: Float64Array): boolean {
+  if (values[SLOT.voiceEnvMode] === ENV_MODE_IDS.ad || values[SLOT.voiceSustain] === 0) return true;
+  if (values[SLOT.padType] === PAD_TYPE_IDS.drum) return true;
+  for (let k = 0; k < OSCILLATORS; k++) if (values[k * OSC_STRIDE + OSC.Type] === OSC_TYPE_IDS.pcm) return true;
+  return false;
+}
+
+const valuesOf = (track: Track, sound: StepSound | null) => (sound === null ? track.values : sound.program.values);
 
 function glideFrames(track: Track): number {
   return track.values[SLOT.portamentoTime] * track.stage.rate;
@@ -167,7 +181,8 @@ const playMono: Play = (track, handle, note, velocity, flags, from, sound) => {
   let sounding: Voice | null = null;
   for (const voice of track.voices) if (voice.held && !voice.fading && (tied || !voice.ending)) sounding = voice;
   const legato = (flags & NOTE_FLAG.legato) !== 0 || track.values[SLOT.legato] === 1;
-  if (sounding !== null && plays(sounding, sound) && !track.needsStart(sounding, legato)) {
+  const same = sounding !== null && plays(sounding, sound);
+  if (sounding !== null && same && !track.needsStart(sounding, legato)) {
     sounding.handle = handle;
     sounding.ending = false;
     sounding.glideTo(note, glideFrames(track));
@@ -177,8 +192,9 @@ const playMono: Play = (track, handle, note, velocity, flags, from, sound) => {
   }
   const glides = (flags & (NOTE_FLAG.glide | NOTE_FLAG.legato)) !== 0 || sounding !== null;
   const place = glides ? origin(track, sounding, note, from) : note;
+  const runsOn = same || (sounding !== null && !isStruck(sounding.values) && !isStruck(valuesOf(track, sound)));
   for (const voice of track.voices) voice.fadeOut(track.fadeFrames);
-  track.start(handle, note, velocity, sound, place, glides ? glideFrames(track) : 0, sounding, legato);
+  track.start(handle, note, velocity, sound, place, glides ? glideFrames(track) : 0, sounding, legato && runsOn);
 };
 
 /** A new attack on a voice that goes on sounding. */

@@ -356,6 +356,26 @@ describe('voices', () => {
     const sound = table.render(48000);
     expect(loudest(sound, 26000, 36000)).toBeLessThan(0.1 * loudest(sound, 20000, 24000));
     expect(loudest(sound, 37000)).toBeCloseTo(loudest(sound, 20000, 24000), 1);
+    // Soft notes that end within their attack, again and again.
+    const again = new Table([{ params: { ...slow, voiceAttack: 0.4 } }]).note(1, 0, 60, 0, 0, null, 1);
+    for (let n = 0; n < 10; n++) again.note(1, 24000 + n * 6000, 62, 3000, 0, soft, 0.3);
+    expect(loudest(again.render(96000))).toBeLessThan(1.1 * loudest(again.render(9600)));
+  });
+
+  test("a step's own tom is struck over a long note that is played legato", () => {
+    const long: ParamMap = { ...SINE, padType: 'mono', legato: true };
+    const tom = override({ voiceSustain: 0, voiceDecay: 0.3 });
+    const table = new Table([{ params: long }]).note(1, 0, 48).note(1, 48000, 48, 6000, 0, tom);
+    const before = loudest(table.render(48000), 24000);
+    expect(loudest(table.render(6000), 1000)).toBeGreaterThan(0.5 * before);
+  });
+
+  test('a hit that is made a tone while it rings has been let go', () => {
+    const hit: ParamMap = { ...SINE, padType: 'poly', voiceEnvMode: 'ad', voiceDecay: 2 };
+    const table = new Table([{ params: hit }]).note(1, 0, 60, 4800);
+    table.render(9600);
+    table.stage([{ params: { ...hit, voiceEnvMode: 'adsr', voiceSustain: 0.8 } }]).render(48000);
+    expect(loudest(table.render(48000), 24000)).toBe(0);
   });
 
   test.each([

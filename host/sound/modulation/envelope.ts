@@ -61,12 +61,12 @@ export class Envelope {
     this.enter(STAGE.attack);
   }
 
-  /** Goes on as another one would. */
-  follow(other: Envelope): void {
+  /** Goes on as another one would, up to `most`. */
+  follow(other: Envelope, most = Number.POSITIVE_INFINITY): void {
     this.stage = other.stage;
-    this.level = other.level;
+    this.level = Math.min(most, other.level);
     this.progress = other.progress;
-    this.from = other.from;
+    this.from = Math.min(most, other.from);
     this.shot = other.shot;
   }
 

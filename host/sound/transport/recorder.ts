@@ -440,7 +440,7 @@ export class Recorder {
     return this.touches.has(`${track} ${param}`);
   }
 
-  /** A knob let go after a Stop never sends its release, so both edges of a run clear all. A controller's always comes. */
+  /** At both edges of a run. A knob let go after a Stop never sends its release; that of a controller always comes. */
   untouch(now: number): void {
     for (const key of this.touches.keys()) if (!ctrlOfParam(Number(key.split(' ')[1]))) this.touches.delete(key);
     this.sink.post(now, EVENT.untouch);

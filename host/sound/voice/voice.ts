@@ -174,13 +174,16 @@ export class Voice {
    * `legato` without a new attack.
    */
   follow(other: Voice, legato: boolean, frames: number): void {
-    const { velocity } = this;
-    this.envelope.follow(other.envelope);
+    const { velocity, envelope } = this;
+    // A soft note behind a loud one stands above 1 until its attack is over.
+    envelope.follow(other.envelope, legato ? 1 : undefined);
     if (!legato) {
       this.velocity = other.velocity;
       this.attackAgain(velocity);
     }
-    this.fadeStep = -1 / Math.max(1, frames);
+    // Slower than a new attack it would take the edge off a sample.
+    const most = legato ? frames : Math.min(frames, envelope.knobs[ENV.attack]);
+    this.fadeStep = -1 / Math.max(1, most);
     this.fade = -this.fadeStep;
   }
 
@@ -262,6 +265,8 @@ export class Voice {
     this.shaped = this.tuneShaper();
     this.filtered2 = this.tuneFilter(this.filter2, SLOT.filter2);
     this.setEnvelope();
+    // A hit runs through whatever its note does. Made a tone, it has been let go long ago.
+    if (!this.held && !this.fading && this.envelope.knobs[ENV.shot] === 0) this.envelope.letGo();
     this.tuned = true;
   }
 
