@@ -301,6 +301,8 @@ export class Receiver {
     const pedal = isPedal(controls);
     for (const pad of this.reached(scene, device, channel, raw)) {
       const own = this.isOwn(pad, device, channel);
+      // An instrument may send back what lanes have told it: no hand has moved anything.
+      if (own && this.sender.isEcho(device.key, raw)) continue;
       if (this.moveMapped(scene, pad, controls) || this.moveKnob(scene, pad, controls, own) || pedal) continue;
       if (isMidiTrack(pad)) {
         if (own) continue;
@@ -366,7 +368,6 @@ export class Receiver {
     const found = knobFor(pad, controls);
     if (!found && (isPedal(controls) || !midiOf(pad).record || !scene.playing)) return false;
     const { kind, address, value } = found ?? controls[0];
-    // An instrument may also send back what a lane has just told it.
     if (!own) {
       this.touch(pad.id, kind, address);
       this.sender.control(pad.id, kind, address, value);

@@ -43,6 +43,8 @@ interface Held extends Route {
   readonly raised: Raised;
 }
 
+/** How long after it has left a message may come back. Some leave a little ahead of their time. */
+const ECHO_MS = 500;
 /** The switch comes before the note, in ms. */
 const GLIDE_AHEAD = 1;
 
@@ -58,6 +60,8 @@ export class Sender {
   private kit: KitId | null = null;
   private readonly ready = new Map<TrackId, string>();
   private leaving: Departure[] = [];
+  /** Controllers and bends that devices were told of late, oldest first, with the time. */
+  private readonly told = new Map<string, number>();
 
   constructor(
     private readonly desk: () => Desk,
@@ -78,6 +82,21 @@ export class Sender {
   /** Messages that belong together. */
   private to({ device }: Route, messages: readonly Bytes[], frame = -1, late = 0, raised?: Raised | null): void {
     this.leaving.push([device, messages, frame < 0 ? null : frame, late, raised]);
+    const now = Date.now();
+    for (const [key, at] of this.told) {
+      if (now - at < ECHO_MS) break;
+      this.told.delete(key);
+    }
+    for (const message of messages) {
+      if (message[0] >> 4 !== 0xb && message[0] >> 4 !== 0xe) continue;
+      this.told.delete(`${device} ${message}`);
+      this.told.set(`${device} ${message}`, now);
+    }
+  }
+
+  /** Whether a message may be an instrument's answer to the same one. */
+  isEcho(device: string, message: Bytes): boolean {
+    return Date.now() - (this.told.get(`${device} ${message}`) ?? 0) < ECHO_MS;
   }
 
   private sendPatch(pad: Pad, route: Route, frame = -1, late = 0): void {
