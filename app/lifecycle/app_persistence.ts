@@ -4,7 +4,7 @@
 import { type SaveOutcome, type TrackId, UNSAVED } from '../../vocabulary';
 import { platform } from '../engine/platform';
 import { asView, installMixin, type PelmatraApp } from '../shell/app';
-import { afterTyping } from '../ui/focus';
+import { onceAtRest } from '../ui/focus';
 import { byId } from '../ui/html';
 import { PELMATRA_DEFAULT_PROJECT } from './default_project.gen';
 import { PREFERENCES_KEY, retireStoredProject, storedProject, storedRecord } from './local_storage';
@@ -128,7 +128,7 @@ export class AppPersistence {
     this._saveError = { reason: failure.name || failure.message || 'unknown', at: Date.now() };
     console.error('[save] FAILED to write pelmatra_state', failure);
     this._refreshSaveErrorBadge();
-    afterTyping(() => {
+    onceAtRest(() => {
       if (this._saveError && !this._saveErrorAlerted) this._showSaveErrorDetails();
     });
   }

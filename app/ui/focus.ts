@@ -139,9 +139,13 @@ export function focusPressed(el: Element): void {
 /** So often it is looked whether a field has been left, in milliseconds: one that is removed tells nobody. */
 const LEFT = 250;
 
-/** At once where nobody types. A dialog that opens unasked would swallow the next letters. */
-export function afterTyping(run: () => void): void {
-  if (typedIn()) setTimeout(() => afterTyping(run), LEFT);
+/** Notes that follow each other closer than this are one line, in milliseconds. */
+const LINE = 1000;
+let playedAt = Number.NEGATIVE_INFINITY;
+
+/** At once where nobody types or plays. A dialog that opens unasked would swallow the next letters or notes. */
+export function onceAtRest(run: () => void): void {
+  if (typedIn() || performance.now() - playedAt < LINE) setTimeout(() => onceAtRest(run), LEFT);
   else run();
 }
 
@@ -160,8 +164,10 @@ globalThis.document?.addEventListener('change', ({ target, isTrusted }) => {
 globalThis.document?.addEventListener(
   'pointerdown',
   ({ target }) => {
+    if (!(target instanceof Element)) return;
+    if (target.closest('.kb-row')) playedAt = performance.now();
     const el = focused();
-    if (el && target instanceof Element && !target.closest(`${STOPS}, label`)) el.blur();
+    if (el && !target.closest(`${STOPS}, label`)) el.blur();
   },
   true,
 );
