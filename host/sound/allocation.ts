@@ -2,12 +2,12 @@
  * Which voice a note gets: hits of a drum overlap, a mono track hands its one voice from note to note, a poly track
  * steals when all its voices sound.
  */
-import { ENV_MODE_IDS, OSC_TYPE_IDS, PAD_TYPE_IDS, VOICE_STEAL_IDS, type VoiceOverride } from '../../vocabulary/index';
+import { ENV_MODE_IDS, PAD_TYPE_IDS, VOICE_STEAL_IDS, type VoiceOverride } from '../../vocabulary/index';
 import { NOTE_FLAG } from './events';
-import { OSC, OSC_STRIDE, SLOT } from './slots';
+import { SLOT } from './slots';
 import type { StepSound } from './step_sound';
 import type { Track } from './track';
-import { OSCILLATORS } from './voice/pitch';
+import { playsOnce } from './voice/oscillators';
 import type { Voice } from './voice/voice';
 
 /** Hits of one drum that may overlap. */
@@ -123,12 +123,11 @@ function goBack(track: Track, heldNotes: HeldNotes, voice: Voice): void {
   } else track.start(newestHandle, newestNote, newestVelocity, sound, voice.place, glideFrames(track), voice, true);
 }
 
-/** Whether a sound is a hit or a pluck, or has a sample that begins with its note: nothing of it can be taken up later. */
+/** Whether a sound is a hit or a pluck, or has a sample that is played once: nothing of it can be taken up later. */
 function isStruck(values: Float64Array): boolean {
   if (values[SLOT.voiceEnvMode] === ENV_MODE_IDS.ad || values[SLOT.voiceSustain] === 0) return true;
   if (values[SLOT.padType] === PAD_TYPE_IDS.drum) return true;
-  for (let k = 0; k < OSCILLATORS; k++) if (values[k * OSC_STRIDE + OSC.Type] === OSC_TYPE_IDS.pcm) return true;
-  return false;
+  return playsOnce(values);
 }
 
 const valuesOf = (track: Track, sound: StepSound | null) => (sound === null ? track.values : sound.program.values);
@@ -192,7 +191,8 @@ const playMono: Play = (track, handle, note, velocity, flags, from, sound) => {
   }
   const glides = (flags & (NOTE_FLAG.glide | NOTE_FLAG.legato)) !== 0 || sounding !== null;
   const place = glides ? origin(track, sounding, note, from) : note;
-  const runsOn = same || (sounding !== null && !isStruck(sounding.values) && !isStruck(valuesOf(track, sound)));
+  // A step's own tom is struck also over a line that runs on.
+  const runsOn = same || (sounding !== null && isStruck(sounding.values) === isStruck(valuesOf(track, sound)));
   for (const voice of track.voices) voice.fadeOut(track.fadeFrames);
   track.start(handle, note, velocity, sound, place, glides ? glideFrames(track) : 0, sounding, legato && runsOn);
 };

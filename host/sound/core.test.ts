@@ -357,7 +357,7 @@ describe('voices', () => {
     expect(loudest(sound, 26000, 36000)).toBeLessThan(0.1 * loudest(sound, 20000, 24000));
     expect(loudest(sound, 37000)).toBeCloseTo(loudest(sound, 20000, 24000), 1);
     // Soft notes that end within their attack, again and again.
-    const again = new Table([{ params: { ...slow, voiceAttack: 0.4 } }]).note(1, 0, 60, 0, 0, null, 1);
+    const again = new Table([{ params: { ...slow, voiceAttack: 0.4, gain: 0.05 } }]).note(1, 0, 60, 0, 0, null, 1);
     for (let n = 0; n < 10; n++) again.note(1, 24000 + n * 6000, 62, 3000, 0, soft, 0.3);
     expect(loudest(again.render(96000))).toBeLessThan(1.1 * loudest(again.render(9600)));
   });
@@ -368,6 +368,14 @@ describe('voices', () => {
     const table = new Table([{ params: long }]).note(1, 0, 48).note(1, 48000, 48, 6000, 0, tom);
     const before = loudest(table.render(48000), 24000);
     expect(loudest(table.render(6000), 1000)).toBeGreaterThan(0.5 * before);
+  });
+
+  test('a slide on a pluck is no new one, whatever its step has of its own', () => {
+    const pluck: ParamMap = { ...SINE, padType: 'mono', voiceSustain: 0, voiceDecay: 0.5 };
+    const played = (own: VoiceOverride | null) =>
+      new Table([{ params: pluck }]).note(1, 0, 48).note(1, 36000, 50, 6000, NOTE_FLAG.legato, own).render(42000);
+    const [plain, panned] = [null, override({ voiceRelease: 0.2 })].map((own) => loudest(played(own), 37000));
+    expect(panned).toBeLessThan(2 * plain + 0.01);
   });
 
   test('a hit that is made a tone while it rings has been let go', () => {

@@ -2,7 +2,7 @@
  * A voice's four oscillators and their unison copies. The highest renders first, so that whatever it does to a lower one
  * is ready in time; each then enters the voice through its own door.
  */
-import { ACYCLIC_OSC_TYPES, OSC_TYPE_IDS } from '../../../vocabulary/index';
+import { ACYCLIC_OSC_TYPES, OSC_LOOP_IDS, OSC_TYPE_IDS } from '../../../vocabulary/index';
 import { exp2, hash32 } from '../maths';
 import type { Sound, Wavetable } from '../samples';
 import { OSC, OSC_STRIDE, SLOT } from '../slots';
@@ -60,6 +60,14 @@ export interface OscillatorTap {
 
 const syncDepths = new Float64Array(2 * OSCILLATORS);
 const syncSweeps = new Float64Array(OSCILLATORS);
+
+/** Whether a sound has a sample that runs out. */
+export function playsOnce(values: Float64Array): boolean {
+  for (let at = 0; at < OSCILLATORS * OSC_STRIDE; at += OSC_STRIDE) {
+    if (values[at + OSC.Type] === OSC_TYPE_IDS.pcm && values[at + OSC.Loop] === OSC_LOOP_IDS.off) return true;
+  }
+  return false;
+}
 
 export class Oscillators {
   readonly pitch: Pitch;
