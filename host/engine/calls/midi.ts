@@ -27,9 +27,9 @@ export const midiActions = (midi: Midi) =>
 
     sendPadMidiCtrl: (track: string, code: number, address: number, value: number) => {
       const { name, maxAddress, wireMax } = CTRL_KINDS[numberOf(code, 0, CTRL_KINDS.length - 1)];
-      const pad = idOf('pad', track);
-      midi.sender.control(pad, name, numberOf(address, 0, maxAddress), numberOf(value, 0, wireMax));
-      midi.receiver.touch(pad, name, address);
+      const [pad, number] = [idOf('pad', track), numberOf(address, 0, maxAddress)];
+      midi.sender.control(pad, name, number, numberOf(value, 0, wireMax));
+      midi.receiver.touch(pad, name, number);
     },
     sendPadMidiPatch: (track: string) => midi.patch(idOrNone('pad', track)),
   });

@@ -300,10 +300,11 @@ export class Receiver {
     const scene = this.scene();
     if (kitHears(scene, device, channel)) this.moveKit(scene, controls);
     const pedal = isPedal(controls);
+    // An instrument may send back what it has been told: no hand has moved anything on its tracks.
+    const echo = this.sender.isEcho(device.key, raw);
     for (const pad of this.reached(scene, device, channel, raw)) {
       const own = this.isOwn(pad, device, channel);
-      // An instrument may send back what lanes have told it: no hand has moved anything.
-      if (own && this.sender.isEcho(device.key, raw)) continue;
+      if (echo && this.sender.plays(pad, device.key, channel)) continue;
       if (this.moveMapped(scene, pad, controls) || this.moveKnob(scene, pad, controls, own) || pedal) continue;
       if (isMidiTrack(pad)) {
         if (own) continue;
