@@ -4,8 +4,8 @@
 import { type SaveOutcome, type TrackId, UNSAVED } from '../../vocabulary';
 import { platform } from '../engine/platform';
 import { asView, installMixin, type PelmatraApp } from '../shell/app';
-import { onceAtRest } from '../ui/focus';
 import { byId } from '../ui/html';
+import { onceAtRest } from '../ui/unasked';
 import { PELMATRA_DEFAULT_PROJECT } from './default_project.gen';
 import { PREFERENCES_KEY, retireStoredProject, storedProject, storedRecord } from './local_storage';
 import { besideOthers, type PreferencesRecord, preferencesRecord, takenPreferences } from './preferences';

@@ -95,7 +95,7 @@ const before = new WeakMap<HTMLInputElement, string>();
 export const isChanged = (field: HTMLInputElement): boolean => before.has(field) && field.value !== before.get(field);
 
 /** The field that is typed in. */
-function typedIn(): HTMLInputElement | null {
+export function typedIn(): HTMLInputElement | null {
   const field = globalThis.document?.activeElement as HTMLInputElement | null | undefined;
   return field && before.has(field) ? field : null;
 }
@@ -136,19 +136,6 @@ export function focusPressed(el: Element): void {
   if (control?.localName !== 'label') control?.focus({ preventScroll: true });
 }
 
-/** So often it is looked whether a field has been left, in milliseconds: one that is removed tells nobody. */
-const LEFT = 250;
-
-/** Notes that follow each other closer than this are one line, in milliseconds. */
-const LINE = 1000;
-let playedAt = Number.NEGATIVE_INFINITY;
-
-/** At once where nobody types or plays. A dialog that opens unasked would swallow the next letters or notes. */
-export function onceAtRest(run: () => void): void {
-  if (typedIn() || performance.now() - playedAt < LINE) setTimeout(() => onceAtRest(run), LEFT);
-  else run();
-}
-
 globalThis.document?.addEventListener('focusin', ({ target }) => {
   const field = target as HTMLInputElement;
   if (field.matches(TYPED)) before.set(field, field.value);
@@ -164,10 +151,8 @@ globalThis.document?.addEventListener('change', ({ target, isTrusted }) => {
 globalThis.document?.addEventListener(
   'pointerdown',
   ({ target }) => {
-    if (!(target instanceof Element)) return;
-    if (target.closest('.kb-row')) playedAt = performance.now();
     const el = focused();
-    if (el && !target.closest(`${STOPS}, label`)) el.blur();
+    if (el && target instanceof Element && !target.closest(`${STOPS}, label`)) el.blur();
   },
   true,
 );
