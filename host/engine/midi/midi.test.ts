@@ -269,21 +269,6 @@ describe('controllers', () => {
     expect(desk.outcomes()).toEqual([{ name: 'paramReflect', fields: expect.objectContaining({ value: 4 }) }]);
   });
 
-  it('leave alone what a lane drives, unless they are recorded into it', () => {
-    const { currentSongPattern: slot } = desk.store.project.cursor;
-    desk.edit('setPadCcMapEntry', { pad: desk.synth, key: 'filterFreq', entry: { cc: 20, min: 20, max: 20000 } });
-    const lane = { target: 'filterFreq', stepCount: 16, lengthBeats: 4, snapToSteps: false, points: [{ t: 0, v: 1 }] };
-    desk.edit('addLane', { slot, pad: desk.synth, lane });
-    desk.said();
-    desk.hear(KEYS, [0xb0, 20, 0]);
-    expect([desk.said(), desk.outcomes()]).toEqual([[], []]);
-    desk.edit('setPadMidiRecord', { pad: desk.synth, record: true });
-    desk.play([], { pattern: slot, playing: 1 });
-    desk.said();
-    desk.hear(KEYS, [0xb0, 20, 0]);
-    expect(desk.said().map(([name]) => name)).toContain('recordController');
-  });
-
   it('make one undo step of all they turn until somebody edits by hand', () => {
     const { store, synth: pad } = desk;
     const param = (name: string) => store.project.kits[store.project.patterns[0].kitId].pads[pad].params[name];

@@ -21,7 +21,6 @@ import {
 } from '../../../vocabulary';
 import type { Arrival } from '../../../vocabulary/bridge';
 import type { Road } from '../../sound/transport/road';
-import { strokeLane } from '../store/recorded';
 import { allPads, findPad } from '../store/tree';
 import { type Control, ControlReader } from './control_reader';
 import { type Ear, hearers, kitHears, type Learn, learnChannels, playsApp } from './hearing';
@@ -345,9 +344,6 @@ export class Receiver {
       const driven = control && drivenBy(key);
       if (!driven) continue;
       mapped = true;
-      // What a lane drives stands still, unless the controller is taken down into it.
-      const lanes = scene.project.lanes[scene.playing ?? scene.viewed]?.[pad.id] ?? [];
-      if (strokeLane(lanes, key) && !this.records(scene, pad)) continue;
       const swept = sweptValue(entry, control.value);
       const value =
         driven.kind === 'mod'
@@ -371,7 +367,7 @@ export class Receiver {
   private moveKnob(scene: Scene, pad: Pad, controls: readonly Control[], own: boolean): boolean {
     if (!isMidiTrack(pad) || controls.length === 0) return false;
     const found = knobFor(pad, controls);
-    if (!found && (isPedal(controls) || !this.records(scene, pad))) return false;
+    if (!found && (isPedal(controls) || !midiOf(pad).record || !scene.playing)) return false;
     const { kind, address, value } = found ?? controls[0];
     if (!own) {
       this.touch(pad.id, kind, address);
@@ -395,13 +391,9 @@ export class Receiver {
     this.touches.set(key, setTimeout(end, PAUSE));
   }
 
-  private records(scene: Scene, pad: Pad): boolean {
-    return midiOf(pad).record && scene.playing !== null;
-  }
-
   /** Into a lane, on the one track that takes controllers down. */
   private record(scene: Scene, pad: Pad, param: number, value: number): void {
-    if (!this.records(scene, pad)) return;
+    if (!midiOf(pad).record || !scene.playing) return;
     const key = `${pad.id} ${param}`;
     clearTimeout(this.strokes.get(key));
     this.road.send('recordController', pad.id, param, value);
