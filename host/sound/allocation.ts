@@ -116,7 +116,9 @@ export function endNote(track: Track, heldNotes: HeldNotes, handle: number): voi
 function goBack(track: Track, heldNotes: HeldNotes, voice: Voice): void {
   const { newestHandle, newestNote, newestVelocity, newestOverride } = heldNotes;
   const sound = track.stepSound(newestOverride);
-  if (isStruck(valuesOf(track, sound)) || plays(voice, sound)) {
+  // Its own hit rings out.
+  const rings = voice.values[SLOT.voiceEnvMode] === ENV_MODE_IDS.ad;
+  if (rings || isStruck(valuesOf(track, sound)) || plays(voice, sound)) {
     voice.handle = newestHandle;
     voice.glideTo(newestNote, glideFrames(track));
     track.lastPlace = newestNote;
@@ -220,8 +222,10 @@ const playPoly: Play = (track, handle, note, velocity, flags, from, sound) => {
     return;
   }
   const place = glides ? origin(track, source, note, from) : note;
+  const former = taken ? source : null;
+  if (former !== null) former.fadeOut(track.fadeFrames);
   makeRoom(track, track.values[SLOT.voiceMode], track.values[SLOT.voiceStealMode]);
-  const voice = track.start(handle, note, velocity, sound, place, glides ? glideFrames(track) : 0);
+  const voice = track.start(handle, note, velocity, sound, place, glides ? glideFrames(track) : 0, former);
   voice.startedAt = track.pulse.frame;
 };
 
