@@ -5,22 +5,25 @@ import { isPressed } from './pointers';
 
 /** So often it is looked whether the hands rest, in milliseconds: a field that is removed tells nobody. */
 const LOOK = 250;
-/** Notes that follow each other closer than this are one line. */
+/** Notes and steps that follow each other closer than this are one line. */
 const LINE = 1000;
-/** The keys, since somebody has played them, and when they were pressed last. */
-let keys: Element | null = null;
+/** The keys and the grid, since somebody has played there, and when a finger was last seen on them. */
+let stage: Element | null = null;
 let playedAt = Number.NEGATIVE_INFINITY;
 
 globalThis.document?.addEventListener(
   'pointerdown',
   ({ target }) => {
-    const row = target instanceof Element && target.closest('.kb-row');
-    if (row) [keys, playedAt] = [row, performance.now()];
+    const area = target instanceof Element && target.closest('#main-area');
+    if (area) [stage, playedAt] = [area, performance.now()];
   },
   true,
 );
 
-const plays = () => keys !== null && (isPressed(keys) || performance.now() - playedAt < LINE);
+function plays(): boolean {
+  if (stage !== null && isPressed(stage)) playedAt = performance.now();
+  return performance.now() - playedAt < LINE;
+}
 
 /** At once where nobody types or plays: a dialog would swallow the next letters or notes. */
 export function onceAtRest(run: () => void): void {

@@ -4,10 +4,11 @@
  */
 import { ENV_MODE_IDS, PAD_TYPE_IDS, VOICE_STEAL_IDS, type VoiceOverride } from '../../vocabulary/index';
 import { NOTE_FLAG } from './events';
-import { SLOT } from './slots';
+import { OSC, OSC_STRIDE, SLOT } from './slots';
 import type { StepSound } from './step_sound';
 import type { Track } from './track';
-import { playsOnce } from './voice/oscillators';
+import { hasSample } from './voice/oscillators';
+import { OSCILLATORS } from './voice/pitch';
 import type { Voice } from './voice/voice';
 
 /** Hits of one drum that may overlap. */
@@ -116,23 +117,31 @@ export function endNote(track: Track, heldNotes: HeldNotes, handle: number): voi
 function goBack(track: Track, heldNotes: HeldNotes, voice: Voice): void {
   const { newestHandle, newestNote, newestVelocity, newestOverride } = heldNotes;
   const sound = track.stepSound(newestOverride);
-  // Its own hit rings out.
-  const rings = voice.values[SLOT.voiceEnvMode] === ENV_MODE_IDS.ad;
-  if (rings || isStruck(valuesOf(track, sound)) || plays(voice, sound)) {
+  if (isStruck(sound === null ? track.values : sound.program.values) || plays(voice, sound)) {
     voice.handle = newestHandle;
     voice.glideTo(newestNote, glideFrames(track));
     track.lastPlace = newestNote;
-  } else track.start(newestHandle, newestNote, newestVelocity, sound, voice.place, glideFrames(track), voice, true);
+    return;
+  }
+  // A hit rings out beside it.
+  const rings = voice.values[SLOT.voiceEnvMode] === ENV_MODE_IDS.ad;
+  const [place, glide] = rings ? [newestNote, 0] : [voice.place, glideFrames(track)];
+  if (rings) voice.ending = true;
+  track.start(newestHandle, newestNote, newestVelocity, sound, place, glide, rings ? null : voice, true);
 }
 
 /** Whether a sound is a hit or a pluck, or has a sample that is played once: nothing of it can be taken up later. */
 function isStruck(values: Float64Array): boolean {
   if (values[SLOT.voiceEnvMode] === ENV_MODE_IDS.ad || values[SLOT.voiceSustain] === 0) return true;
   if (values[SLOT.padType] === PAD_TYPE_IDS.drum) return true;
-  return playsOnce(values);
+  return hasSample(values, false);
 }
 
-const valuesOf = (track: Track, sound: StepSound | null) => (sound === null ? track.values : sound.program.values);
+/** What makes a step's own sound another one, and not only another colour of its track's. */
+const SHAPE: number[] = [SLOT.padType, SLOT.voiceEnvMode, SLOT.voiceSustain];
+for (let k = 0; k < OSCILLATORS; k++) SHAPE.push(k * OSC_STRIDE + OSC.Type);
+
+const hasShape = (sound: StepSound | null) => sound !== null && SHAPE.some((slot) => sound.program.own[slot] === 1);
 
 function glideFrames(track: Track): number {
   return track.values[SLOT.portamentoTime] * track.stage.rate;
@@ -193,8 +202,8 @@ const playMono: Play = (track, handle, note, velocity, flags, from, sound) => {
   }
   const glides = (flags & (NOTE_FLAG.glide | NOTE_FLAG.legato)) !== 0 || sounding !== null;
   const place = glides ? origin(track, sounding, note, from) : note;
-  // A step's own tom is struck also over a line that runs on.
-  const runsOn = same || (sounding !== null && isStruck(sounding.values) === isStruck(valuesOf(track, sound)));
+  // A step's own tom is struck also in a line that runs on, and so is the line behind it.
+  const runsOn = same || (sounding !== null && !hasShape(sounding.step) && !hasShape(sound));
   for (const voice of track.voices) voice.fadeOut(track.fadeFrames);
   track.start(handle, note, velocity, sound, place, glides ? glideFrames(track) : 0, sounding, legato && runsOn);
 };

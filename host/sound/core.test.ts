@@ -362,11 +362,11 @@ describe('voices', () => {
     expect(loudest(again.render(96000))).toBeLessThan(1.1 * loudest(again.render(9600)));
   });
 
-  test("a step's own tom is struck over a long note that is played legato", () => {
-    const long: ParamMap = { ...SINE, padType: 'mono', legato: true };
+  test.each([1, 0])("a step's own tom is struck over a note of Sustain %i that is played legato", (voiceSustain) => {
+    const long: ParamMap = { ...SINE, padType: 'mono', legato: true, voiceSustain, voiceDecay: 0.3 };
     const tom = override({ voiceSustain: 0, voiceDecay: 0.3 });
     const table = new Table([{ params: long }]).note(1, 0, 48).note(1, 48000, 48, 6000, 0, tom);
-    const before = loudest(table.render(48000), 24000);
+    const before = loudest(table.render(48000));
     expect(loudest(table.render(6000), 1000)).toBeGreaterThan(0.5 * before);
   });
 

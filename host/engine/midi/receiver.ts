@@ -300,7 +300,7 @@ export class Receiver {
     if (kitHears(scene, device, channel)) this.moveKit(scene, controls);
     const pedal = isPedal(controls);
     // An instrument may send back what it has been told: no hand has moved anything on its tracks.
-    const echo = this.sender.isEcho(device.key, raw);
+    const echo = this.sender.takeEcho(device.key, raw);
     for (const pad of this.reached(scene, device, channel, raw)) {
       const own = this.isOwn(pad, device, channel);
       if (echo && this.sender.plays(pad, device.key, channel)) continue;

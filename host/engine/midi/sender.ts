@@ -102,10 +102,10 @@ export class Sender {
   }
 
   /**
-   * Whether a message may be an instrument's answer to the same one. Those come in the order in which they were asked for:
-   * anything else is a hand's, and the instrument gives no answers.
+   * Whether a message may be an instrument's answer to the same one, which it takes off the list. Answers come in the order
+   * of what was sent: anything else is a hand's, and most instruments give none.
    */
-  isEcho(device: string, message: Bytes): boolean {
+  takeEcho(device: string, message: Bytes): boolean {
     const move = moveOf(device, message);
     const first = this.told.find(({ what, at }) => what === move?.what && Date.now() - at < ECHO_MS);
     if (!first) return false;

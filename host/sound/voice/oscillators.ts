@@ -61,10 +61,11 @@ export interface OscillatorTap {
 const syncDepths = new Float64Array(2 * OSCILLATORS);
 const syncSweeps = new Float64Array(OSCILLATORS);
 
-/** Whether a sound has a sample that runs out. */
-export function playsOnce(values: Float64Array): boolean {
+/** Whether a sound has a sample; of those that loop only with `loops`. */
+export function hasSample(values: Float64Array, loops: boolean): boolean {
   for (let at = 0; at < OSCILLATORS * OSC_STRIDE; at += OSC_STRIDE) {
-    if (values[at + OSC.Type] === OSC_TYPE_IDS.pcm && values[at + OSC.Loop] === OSC_LOOP_IDS.off) return true;
+    if (values[at + OSC.Type] === OSC_TYPE_IDS.pcm && (loops || values[at + OSC.Loop] === OSC_LOOP_IDS.off))
+      return true;
   }
   return false;
 }

@@ -21,7 +21,7 @@ import type { StepSound, StepStrip } from '../step_sound';
 import type { Strip } from '../strip';
 import { BLOCK, doorsLeft, doorsRight, loudness, wave } from './buffers';
 import { Click } from './click';
-import { Oscillators, playsOnce } from './oscillators';
+import { hasSample, Oscillators } from './oscillators';
 import { weightOf } from './weight';
 
 const UNISON_ROOM = 8;
@@ -182,7 +182,7 @@ export class Voice {
       this.attackAgain(velocity);
     }
     // Slower than its attack it would take the edge off a sample.
-    const most = playsOnce(this.values) ? Math.min(frames, envelope.knobs[ENV.attack]) : frames;
+    const most = !legato && hasSample(this.values, true) ? Math.min(frames, envelope.knobs[ENV.attack]) : frames;
     this.fadeStep = -1 / Math.max(1, most);
     this.fade = -this.fadeStep;
   }
