@@ -390,26 +390,6 @@ test('controllers are taken down on the one track that records them, until the h
   expect([desk.said(), desk.outcomes()]).toEqual([[], []]);
 });
 
-test('an instrument that sends back what it is told moves no knob and records nothing', async () => {
-  const { currentSongPattern: pattern } = desk.store.project.cursor;
-  desk.edit('setPadMidiRecord', { pad: desk.outside, record: true });
-  desk.edit('setPadNoteChannel', { pad: desk.outside, channel: 5 });
-  desk.midi.rig.patch({ midiInputId: 'midi:Synth' });
-  const control = CTRL_PARAM_BASES.cc + 74;
-  desk.play([{ kind: 'control', frame: 0, track: desk.outside, control, value: 30, rest: 64 }], {
-    pattern,
-    playing: 1,
-  });
-  desk.said();
-  desk.outcomes();
-  expect(await desk.sent()).toContainEqual([0xb4, 74, 30]);
-  desk.hear(SYNTH, [0xb4, 74, 30]);
-  expect([desk.said(), desk.outcomes()]).toEqual([[], []]);
-  // Its own knob does.
-  desk.hear(SYNTH, [0xb4, 74, 31]);
-  expect(desk.said()).toEqual([['recordController', desk.outside, control, 31]]);
-});
-
 test.each<[string, output: number, turn: (value: number) => void]>([
   ['with a knob', 74, (value) => desk.hear(KEYS, [0xb1, 20, value])],
   ['without one', 75, (value) => desk.hear(KEYS, [0xb1, 75, value])],

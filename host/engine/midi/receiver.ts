@@ -299,11 +299,8 @@ export class Receiver {
     const scene = this.scene();
     if (kitHears(scene, device, channel)) this.moveKit(scene, controls);
     const pedal = isPedal(controls);
-    // An instrument may send back what it has been told: no hand has moved anything on its tracks.
-    const echo = this.sender.takeEcho(device.key, raw);
     for (const pad of this.reached(scene, device, channel, raw)) {
       const own = this.isOwn(pad, device, channel);
-      if (echo && this.sender.plays(pad, device.key, channel)) continue;
       if (this.moveMapped(scene, pad, controls) || this.moveKnob(scene, pad, controls, own) || pedal) continue;
       if (isMidiTrack(pad)) {
         if (own) continue;
@@ -369,6 +366,7 @@ export class Receiver {
     const found = knobFor(pad, controls);
     if (!found && (isPedal(controls) || !midiOf(pad).record || !scene.playing)) return false;
     const { kind, address, value } = found ?? controls[0];
+    // An instrument may also send back what a lane has just told it.
     if (!own) {
       this.touch(pad.id, kind, address);
       this.sender.control(pad.id, kind, address, value);

@@ -43,21 +43,8 @@ interface Held extends Route {
   readonly raised: Raised;
 }
 
-/** How long after it has left a message may come back. Some leave a little ahead of their time. */
-const ECHO_MS = 500;
 /** The switch comes before the note, in ms. */
 const GLIDE_AHEAD = 1;
-
-/** A controller or a bend of a device, and where it is moved to. */
-interface Move {
-  readonly what: string;
-  readonly value: string;
-}
-
-function moveOf(device: string, [status, first, second]: Bytes): Move | null {
-  if (status >> 4 === 0xe) return { what: `${device} ${status}`, value: `${first} ${second}` };
-  return status >> 4 === 0xb ? { what: `${device} ${status} ${first}`, value: `${second}` } : null;
-}
 
 const placeOf = ({ device, channel }: Route): string => `${device} ${channel}`;
 const keyOf = ({ device }: Route, { what, note }: Raised): string => `${device} ${what} ${note ?? ''}`;
@@ -71,8 +58,6 @@ export class Sender {
   private kit: KitId | null = null;
   private readonly ready = new Map<TrackId, string>();
   private leaving: Departure[] = [];
-  /** Controllers and bends that devices were told of late, and when they leave. */
-  private told: (Move & { readonly at: number })[] = [];
 
   constructor(
     private readonly desk: () => Desk,
@@ -93,25 +78,6 @@ export class Sender {
   /** Messages that belong together. */
   private to({ device }: Route, messages: readonly Bytes[], frame = -1, late = 0, raised?: Raised | null): void {
     this.leaving.push([device, messages, frame < 0 ? null : frame, late, raised]);
-    const now = Date.now();
-    this.told = this.told.filter(({ at }) => now - at < ECHO_MS);
-    for (const message of messages) {
-      const move = moveOf(device, message);
-      if (move) this.told.push({ ...move, at: now + Math.max(0, late) });
-    }
-  }
-
-  /**
-   * Whether a message may be an instrument's answer to the same one, which it takes off the list. Answers come in the order
-   * of what was sent: anything else is a hand's, and most instruments give none.
-   */
-  takeEcho(device: string, message: Bytes): boolean {
-    const move = moveOf(device, message);
-    const first = this.told.find(({ what, at }) => what === move?.what && Date.now() - at < ECHO_MS);
-    if (!first) return false;
-    const isSame = first.value === move?.value;
-    this.told = this.told.filter((one) => (isSame ? one !== first : one.what !== first.what));
-    return isSame;
   }
 
   private sendPatch(pad: Pad, route: Route, frame = -1, late = 0): void {
