@@ -111,13 +111,18 @@ export function endNote(track: Track, heldNotes: HeldNotes, handle: number): voi
 }
 
 /**
- * The one voice of a mono track returns to the newest note still held, and to the sound of its step, unless that would be
- * struck again.
+ * The one voice of a mono track returns to the newest note still held, and to the sound of its step, unless that would have
+ * to be struck again: a tone over a hit just ends.
  */
 function goBack(track: Track, heldNotes: HeldNotes, voice: Voice): void {
   const { newestHandle, newestNote, newestVelocity, newestOverride } = heldNotes;
   const sound = track.stepSound(newestOverride);
-  if (isStruck(sound === null ? track.values : sound.program.values) || plays(voice, sound)) {
+  const struck = isStruck(sound === null ? track.values : sound.program.values);
+  if (struck && !isStruck(voice.values)) {
+    voice.ending = true;
+    return;
+  }
+  if (struck || plays(voice, sound)) {
     voice.handle = newestHandle;
     voice.glideTo(newestNote, glideFrames(track));
     track.lastPlace = newestNote;

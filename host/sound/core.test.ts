@@ -370,6 +370,16 @@ describe('voices', () => {
     expect(loudest(table.render(6000), 1000)).toBeGreaterThan(0.5 * before);
   });
 
+  test("a step's own hits over a held note that is played legato are all as loud, and it goes on behind them", () => {
+    const hit = override({ voiceEnvMode: 'ad', voiceDecay: 0.2 });
+    const table = new Table([{ params: { ...SINE, padType: 'mono', legato: true } }]).note(1, 0, 60);
+    for (const at of [24000, 48000, 72000]) table.note(1, at, 48, 6000, 0, hit);
+    const sound = table.render(120000);
+    const held = loudest(sound, 12000, 24000);
+    for (const at of [24000, 48000, 72000]) expect(loudest(sound, at + 500, at + 3000)).toBeGreaterThan(0.7 * held);
+    expect(loudest(sound, 108000)).toBeCloseTo(held, 1);
+  });
+
   test('a slide on a pluck is no new one, whatever its step has of its own', () => {
     const pluck: ParamMap = { ...SINE, padType: 'mono', voiceSustain: 0, voiceDecay: 0.5 };
     const played = (own: VoiceOverride | null) =>
