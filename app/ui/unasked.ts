@@ -7,23 +7,22 @@ import { isPressed } from './pointers';
 const LOOK = 250;
 /** Notes and steps that follow each other closer than this are one line. */
 const LINE = 1000;
-/** The keys and the grid, since somebody has played there, and when a finger was last seen on them. */
+/** The keys and the grid, since somebody has played there, and when a finger last came or went there. */
 let stage: Element | null = null;
 let playedAt = Number.NEGATIVE_INFINITY;
 
-globalThis.document?.addEventListener(
-  'pointerdown',
-  ({ target }) => {
-    const area = target instanceof Element && target.closest('#main-area');
-    if (area) [stage, playedAt] = [area, performance.now()];
-  },
-  true,
-);
-
-function plays(): boolean {
-  if (stage !== null && isPressed(stage)) playedAt = performance.now();
-  return performance.now() - playedAt < LINE;
+for (const name of ['pointerdown', 'pointerup'] as const) {
+  globalThis.document?.addEventListener(
+    name,
+    ({ target }) => {
+      const area = target instanceof Element && target.closest('#main-area');
+      if (area) [stage, playedAt] = [area, performance.now()];
+    },
+    true,
+  );
 }
+
+const plays = () => stage !== null && (isPressed(stage) || performance.now() - playedAt < LINE);
 
 /** At once where nobody types or plays: a dialog would swallow the next letters or notes. */
 export function onceAtRest(run: () => void): void {

@@ -18,19 +18,21 @@ const DRUM_GLIDE_SECONDS = 0.1;
 /** Keys of a mono track that can be held at once. */
 const HELD_ROOM = 64;
 
-/** The notes held on a track, newest last, with what their steps play of their own. A mono track returns to them. */
+/** The notes held on a track, newest last, with what their steps play of their own. */
 export class HeldNotes {
-  private readonly handles = new Float64Array(HELD_ROOM);
-  private readonly notes = new Float64Array(HELD_ROOM);
-  private readonly velocities = new Float64Array(HELD_ROOM);
-  private readonly overrides: (VoiceOverride | null)[] = new Array(HELD_ROOM).fill(null);
+  readonly handles = new Float64Array(HELD_ROOM);
+  readonly notes = new Float64Array(HELD_ROOM);
+  readonly velocities = new Float64Array(HELD_ROOM);
+  readonly overrides: (VoiceOverride | null)[] = new Array(HELD_ROOM).fill(null);
+  private readonly machines = new Float64Array(HELD_ROOM);
   count = 0;
 
-  add(handle: number, note: number, velocity: number, override: VoiceOverride | null): void {
+  add(handle: number, note: number, velocity: number, override: VoiceOverride | null, machine: number): void {
     if (this.count === HELD_ROOM) this.removeAt(0);
     this.handles[this.count] = handle;
     this.notes[this.count] = note;
     this.velocities[this.count] = velocity;
+    this.machines[this.count] = machine;
     this.overrides[this.count++] = override;
   }
 
@@ -47,21 +49,16 @@ export class HeldNotes {
     this.handles.copyWithin(at, at + 1, this.count);
     this.notes.copyWithin(at, at + 1, this.count);
     this.velocities.copyWithin(at, at + 1, this.count);
+    this.machines.copyWithin(at, at + 1, this.count);
     this.overrides.copyWithin(at, at + 1, this.count);
     this.overrides[--this.count] = null;
   }
 
-  get newestHandle(): number {
-    return this.handles[this.count - 1];
-  }
-  get newestNote(): number {
-    return this.notes[this.count - 1];
-  }
-  get newestVelocity(): number {
-    return this.velocities[this.count - 1];
-  }
-  get newestOverride(): VoiceOverride | null {
-    return this.overrides[this.count - 1];
+  /** The place of the newest one on a mono voice, which returns to it: all others have voices of their own. -1 for none. */
+  newestMono(): number {
+    let k = this.count - 1;
+    while (k >= 0 && this.machines[k] !== PAD_TYPE_IDS.mono) k--;
+    return k;
   }
 }
 
@@ -89,7 +86,7 @@ export function playNote(
   const machine = sound === null ? track.machine : sound.program.values[SLOT.padType];
   track.ordinal++;
   track.mods.start(track.pulse, track.ordinal, velocity, heldNotes.count > 0);
-  heldNotes.add(handle, note, velocity, sound === null ? null : sound.override);
+  heldNotes.add(handle, note, velocity, sound === null ? null : sound.override, machine);
   if (!track.needed) return;
   if (machine === PAD_TYPE_IDS.drum) playDrum(track, handle, note, velocity, flags, from, sound);
   else if (machine === PAD_TYPE_IDS.mono) playMono(track, handle, note, velocity, flags, from, sound);
@@ -99,46 +96,43 @@ export function playNote(
 export function endNote(track: Track, heldNotes: HeldNotes, handle: number): void {
   heldNotes.remove(handle);
   if (heldNotes.count === 0) track.mods.letGo();
+  const back = heldNotes.newestMono();
   for (const voice of track.voices) {
     if (voice.handle !== handle || !voice.held) continue;
     const mono = voice.values[SLOT.padType] === PAD_TYPE_IDS.mono;
-    if (mono && heldNotes.count > 0 && !voice.fading) {
-      goBack(track, heldNotes, voice);
-      return;
-    }
-    voice.ending = true;
+    if (mono && back >= 0 && !voice.fading) goBack(track, heldNotes, back, voice);
+    else voice.ending = true;
   }
 }
 
 /**
- * The one voice of a mono track returns to the newest note still held, and to the sound of its step, unless that would have
- * to be struck again: a tone over a hit just ends.
+ * The one voice of a mono track returns to a note still held, and to the sound of its step, unless that would have to be
+ * struck again: a tone over a hit just ends.
  */
-function goBack(track: Track, heldNotes: HeldNotes, voice: Voice): void {
-  const { newestHandle, newestNote, newestVelocity, newestOverride } = heldNotes;
-  const sound = track.stepSound(newestOverride);
+function goBack(track: Track, { handles, notes, velocities, overrides }: HeldNotes, at: number, voice: Voice): void {
+  const note = notes[at];
+  const sound = track.stepSound(overrides[at]);
   const struck = isStruck(sound === null ? track.values : sound.program.values);
   if (struck && !isStruck(voice.values)) {
     voice.ending = true;
     return;
   }
   if (struck || plays(voice, sound)) {
-    voice.handle = newestHandle;
-    voice.glideTo(newestNote, glideFrames(track));
-    track.lastPlace = newestNote;
+    voice.handle = handles[at];
+    voice.glideTo(note, glideFrames(track));
+    track.lastPlace = note;
     return;
   }
   // A hit rings out beside it.
   const rings = voice.values[SLOT.voiceEnvMode] === ENV_MODE_IDS.ad;
-  const [place, glide] = rings ? [newestNote, 0] : [voice.place, glideFrames(track)];
   if (rings) voice.ending = true;
-  track.start(newestHandle, newestNote, newestVelocity, sound, place, glide, rings ? null : voice, true);
+  const [place, glide] = rings ? [note, 0] : [voice.place, glideFrames(track)];
+  track.start(handles[at], note, velocities[at], sound, place, glide, rings ? null : voice, true);
 }
 
 /** Whether a sound is a hit or a pluck, or has a sample that is played once: nothing of it can be taken up later. */
 function isStruck(values: Float64Array): boolean {
   if (values[SLOT.voiceEnvMode] === ENV_MODE_IDS.ad || values[SLOT.voiceSustain] === 0) return true;
-  if (values[SLOT.padType] === PAD_TYPE_IDS.drum) return true;
   return hasSample(values, false);
 }
 

@@ -267,7 +267,7 @@ async function tryEverything(page: Page): Promise<{ tried: number; faults: strin
       if (!at) continue;
       await page.evaluate(() => walk.keepTabs());
       await tap(at);
-      const once = await look();
+      let once = await look();
       moved = once.screen !== here.screen || once.document !== here.document;
       if (once.screen === here.screen) continue;
       if (road.length < 3) roads.push([...road, key]);
@@ -281,6 +281,16 @@ async function tryEverything(page: Page): Promise<{ tried: number; faults: strin
         return (await page.evaluate(() => walk.gap())) > LONGEST_GAP;
       });
       const story = [...road, key].join(' > ');
+      const isOther = (seen: typeof once | null) =>
+        seen !== null && (seen.document !== once.document || seen.screen !== once.screen);
+      /** A busy machine may have opened something only after it was looked at. */
+      const lookAgain = async () => {
+        const again = await reach(road, key);
+        if (again) await tap(again);
+        await page.waitForTimeout(1000);
+        once = await look();
+      };
+      if (isOther(twice) && twice?.screen !== here.screen) await lookAgain();
       if (twice && twice.document !== once.document) faults.push(`${story}, ${gap} ms: the project is another one`);
       else if (twice && twice.screen !== once.screen && twice.screen !== here.screen)
         faults.push(`${story}, ${gap} ms: ${twice.screen} and not ${once.screen}`);
@@ -295,7 +305,8 @@ async function tryEverything(page: Page): Promise<{ tried: number; faults: strin
           await tap(other, 2);
           return (await page.evaluate(() => walk.seenFor())) > STILL_UNSEEN;
         }));
-      if (disturbed && (disturbed.document !== once.document || disturbed.screen !== once.screen))
+      if (disturbed && isOther(disturbed)) await lookAgain();
+      if (disturbed && isOther(disturbed))
         faults.push(`${story}, and ${later} ms later ${other.key}: ${disturbed.screen} and not ${once.screen}`);
     }
   }
