@@ -89,6 +89,12 @@ export function inWorkers(context: BrowserContext, code: string): Promise<unknow
   });
 }
 
+/** The project has come in and has opened its first track: from here on the panel is the player's. */
+export async function begun(page: Page): Promise<void> {
+  await page.waitForSelector('#steps-area:not(.steps-area-pending) :is(.seq-pad-row, .seq-empty)');
+  await page.waitForFunction(() => app?._bootSidebarPending === false);
+}
+
 /** A page on the served app; a context handed in keeps what an earlier page stored. */
 export async function openApp(options: OpenOptions = {}): Promise<Opened> {
   const viewport = SIZES[options.size ?? 'phone'];

@@ -3,7 +3,7 @@ import type { Page } from 'playwright-core';
 import { onTestFinished } from 'vitest';
 import type { PelmatraApp } from '../app/shell/app';
 import { AIM_MS } from './aim';
-import { type OpenOptions, openApp } from './app';
+import { begun, type OpenOptions, openApp } from './app';
 import { type Fingers, touch } from './touch';
 
 declare const app: PelmatraApp;
@@ -29,7 +29,7 @@ function delayable() {
 export async function openGrid(size: OpenOptions['size'], length: number, ...entries: Entry[]) {
   const { page, context, errors } = await openApp({ size, before: delayable });
   onTestFinished(() => context.close());
-  await page.waitForSelector('#steps-area:not(.steps-area-pending) .seq-pad-row');
+  await begun(page);
   await page.evaluate(
     async ([steps, made]) => {
       const send = (edit: object) => new Promise((done) => app.engine.applyEdit(JSON.stringify(edit), done));

@@ -2,7 +2,7 @@
 import type { Page } from 'playwright-core';
 import type { PelmatraApp } from '../app/shell/app';
 import { ProjectStore } from '../host/engine/store/store';
-import { type OpenOptions, openApp } from './app';
+import { begun, type OpenOptions, openApp } from './app';
 import { touch } from './touch';
 
 declare const app: PelmatraApp;
@@ -22,7 +22,7 @@ export async function openSynth(size: OpenOptions['size'] = 'landscape') {
 
   const opened = await openApp({ size });
   const { page } = opened;
-  await page.waitForSelector('#steps-area:not(.steps-area-pending) .seq-pad-btn');
+  await begun(page);
   await page.evaluate(async (text) => {
     await app.engine.loadProject(text);
     await app._refreshed();

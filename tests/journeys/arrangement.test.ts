@@ -2,7 +2,7 @@
 import type { Locator, Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import type { PelmatraApp } from '../../app/shell/app';
-import { type OpenOptions, openApp } from '../app';
+import { begun, type OpenOptions, openApp } from '../app';
 import { openGrid } from '../grid';
 import { middleOf, touch } from '../touch';
 
@@ -26,7 +26,7 @@ const piece = (page: Page) =>
 
 async function openPiece(size: OpenOptions['size'] = 'landscape') {
   const { page, errors } = await openApp({ size });
-  await page.waitForSelector('#steps-area:not(.steps-area-pending) .seq-pad-row');
+  await begun(page);
   const fingers = await touch(page);
   const press = async (label: string, within = '.knob-dialog-overlay') => {
     await fingers.tap(page.locator(`${within} button:text-is("${label}")`).last());

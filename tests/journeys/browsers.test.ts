@@ -1,7 +1,7 @@
 /** What other browsers do otherwise, played by this one. `node tools/browsers.mjs` opens the app in the real ones. */
 import { expect, inject, test } from 'vitest';
 import type { PelmatraApp } from '../../app/shell/app';
-import { inWorkers, launch, openApp } from '../app';
+import { begun, inWorkers, launch, openApp } from '../app';
 
 declare const app: PelmatraApp;
 
@@ -20,7 +20,7 @@ test('a page that must not ask for its latency, has no MIDI and may be muted by 
       delete (Navigator.prototype as Partial<Navigator>).requestMIDIAccess;
     },
   });
-  await page.waitForSelector('#steps-area:not(.steps-area-pending) .seq-pad-row');
+  await begun(page);
   await page.tap('#play-btn');
   for (const step of ['1', '2']) await page.waitForSelector(`.seq-step.playing[data-step="${step}"]`);
   expect(await page.evaluate(() => (navigator as { audioSession?: object }).audioSession)).toEqual({

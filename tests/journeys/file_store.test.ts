@@ -6,7 +6,7 @@ import type { Page } from 'playwright-core';
 import { expect, inject, test } from 'vitest';
 import type { FileStorePlugin } from '../../app/engine/file_store_plugin';
 import type { PelmatraApp } from '../../app/shell/app';
-import { inWorkers, launch, openApp } from '../app';
+import { begun, inWorkers, launch, openApp } from '../app';
 import { filled } from '../fixtures/device';
 
 declare const app: PelmatraApp;
@@ -239,7 +239,7 @@ test('where the storage takes no Blobs and does not say how large it is, files a
     };`,
   );
   const { page, errors } = await start({ context });
-  await page.waitForSelector('#steps-area:not(.steps-area-pending) .seq-pad-row');
+  await begun(page);
   await page.evaluate(() => {
     const scope = { kind: 'pattern', slot: app._viewPattern! } as const;
     void app._runOfflineExport({ sampleRate: 44100, bitDepth: '24', scope });
@@ -324,7 +324,7 @@ test('files that an installed app is opened with land one after the other, at it
 test('a later start frees what nobody names any more, and nothing else', async () => {
   const context = await (await launch()).newContext();
   const first = await start({ context });
-  await first.page.waitForSelector('#steps-area:not(.steps-area-pending) .seq-pad-row');
+  await begun(first.page);
   const voice = Array.from(await (await filled()).file('voice'));
   await first.page.evaluate(async (voice) => {
     const engine = globalThis.AudioEnginePlugin!;

@@ -2,7 +2,7 @@
 import type { Page } from 'playwright-core';
 import { expect, onTestFinished, test } from 'vitest';
 import type { PelmatraApp } from '../../app/shell/app';
-import { type OpenOptions, openApp } from '../app';
+import { begun, type OpenOptions, openApp } from '../app';
 import { middleOf, touch } from '../touch';
 
 declare const app: PelmatraApp;
@@ -35,7 +35,7 @@ const frame = (page: Page) => page.evaluate(() => new Promise((done) => requestA
 async function openRibbon(size: OpenOptions['size'] = 'phone') {
   const { page, context, errors } = await openApp({ size, before: listen });
   onTestFinished(() => context.close());
-  await page.waitForSelector('#steps-area:not(.steps-area-pending) :is(.seq-pad-btn, .seq-empty)');
+  await begun(page);
   await page.evaluate(async () => {
     const send = (edit: object) => new Promise((done) => app.engine.applyEdit(JSON.stringify(edit), done));
     while (app._trackCount > 0) {

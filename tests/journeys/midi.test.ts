@@ -3,7 +3,7 @@ import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import type { PelmatraApp } from '../../app/shell/app';
 import type { CcMapEntry, TrackId } from '../../vocabulary';
-import { openApp } from '../app';
+import { begun, openApp } from '../app';
 import { type FakeDesk, fakeMidi } from '../fake_midi';
 import { middleOf, touch } from '../touch';
 
@@ -13,7 +13,7 @@ declare const desk: FakeDesk;
 /** The demo with a synth on channel 1 and an instrument that listens on 2 and is played on 5. */
 async function openDesk(size: 'phone' | 'landscape' = 'landscape') {
   const { page, errors } = await openApp({ size, before: fakeMidi });
-  await page.waitForSelector('#steps-area:not(.steps-area-pending) .seq-pad-row');
+  await begun(page);
   // Leave is asked for at a touch.
   await page.tap('.kb-white >> nth=1');
   const tracks = await page.evaluate(async () => {
@@ -72,7 +72,7 @@ test('only chosen ports open, without system-exclusive rights, and a device that
 test('a refusal is taken once, and asked about again only when somebody looks for devices', async () => {
   const { page, errors } = await openApp({ size: 'landscape', before: fakeMidi });
   await page.evaluate(() => Object.assign(globalThis, { refuseMidi: true }));
-  await page.waitForSelector('#steps-area:not(.steps-area-pending) .seq-pad-row');
+  await begun(page);
   await page.evaluate(() => app._midiRigPatch({ midiInputId: 'midi:Keys' }));
   await page.tap('.kb-white >> nth=1');
   await page.waitForFunction(() => desk.asked.length > 0);

@@ -3,14 +3,14 @@ import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import type { PelmatraApp } from '../../app/shell/app';
 import { type MidiUiFields, type MidiUiName, midiUiNumbers, type TrackId } from '../../vocabulary';
-import { openApp } from '../app';
+import { begun, openApp } from '../app';
 
 declare const app: PelmatraApp;
 
 /** Two patterns, and a track whose first step is selected. Notes every command that leaves for the transport. */
 async function openListening() {
   const { page, errors } = await openApp({ size: 'landscape' });
-  await page.waitForSelector('#steps-area:not(.steps-area-pending) .seq-pad-row');
+  await begun(page);
   const track = await page.evaluate(async () => {
     const send = (edit: object) => new Promise((done) => app.engine.applyEdit(JSON.stringify(edit), done));
     const kitId = app._curKitId();

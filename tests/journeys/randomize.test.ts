@@ -2,14 +2,14 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import type { PelmatraApp } from '../../app/shell/app';
-import { openApp } from '../app';
+import { begun, openApp } from '../app';
 import { touch } from '../touch';
 
 declare const app: PelmatraApp;
 
 async function openDemo() {
   const opened = await openApp({ size: 'landscape' });
-  await opened.page.waitForSelector('#steps-area:not(.steps-area-pending) .seq-pad-row');
+  await begun(opened.page);
   return { ...opened, fingers: await touch(opened.page) };
 }
 
@@ -179,7 +179,7 @@ test('the ends of the range follow each other, and Mode leaves the sections as t
 
 test('while the song goes on, what is rolled stays in sight, and the grid beside the dialog shows it', async () => {
   const { page, errors } = await openApp({ size: 'phone' });
-  await page.waitForSelector('#steps-area:not(.steps-area-pending) .seq-pad-row');
+  await begun(page);
   const [first, second] = await page.evaluate(async () => {
     const bass = app._trackIdAt(6)!;
     const slot = app._viewPattern!;

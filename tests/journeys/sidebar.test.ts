@@ -2,7 +2,7 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import type { PelmatraApp } from '../../app/shell/app';
-import { type OpenOptions, openApp } from '../app';
+import { begun, type OpenOptions, openApp } from '../app';
 import { middleOf, touch } from '../touch';
 
 declare const app: PelmatraApp;
@@ -21,7 +21,7 @@ const drawn = (page: Page) =>
 /** The pattern view of an empty project with one track, and an entry on every fourth step. */
 async function openPanel(size: OpenOptions['size'], tab: 'pattern' | 'kit' = 'pattern') {
   const { page, errors } = await openApp({ size });
-  await page.waitForFunction(() => app?._currentKit()?.fxParams);
+  await begun(page);
   await page.evaluate(async (open) => {
     const send = (edit: object) => new Promise((done) => app.engine.applyEdit(JSON.stringify(edit), done));
     // An empty project, whatever a fresh start opens with.

@@ -3,7 +3,7 @@ import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import type { PelmatraApp } from '../../app/shell/app';
 import type { RowId } from '../../vocabulary';
-import { type OpenOptions, openApp } from '../app';
+import { begun, type OpenOptions, openApp } from '../app';
 import { atOnce, drawn as settled, tapAt } from '../grid';
 import { middleOf, touch } from '../touch';
 
@@ -12,7 +12,7 @@ declare const app: PelmatraApp;
 async function openSong(size: OpenOptions['size'] = 'landscape') {
   const opened = await openApp({ size });
   const { page } = opened;
-  await page.waitForSelector('#steps-area:not(.steps-area-pending) .seq-pad-row');
+  await begun(page);
   await page.tap('#app-menu-btn');
   await page.tap('.app-menu-item:has-text("Song")');
   return { ...opened, fingers: await touch(page) };

@@ -3,7 +3,7 @@ import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import type { PelmatraApp } from '../../app/shell/app';
 import type { PatternId } from '../../vocabulary';
-import { type OpenOptions, openApp } from '../app';
+import { begun, type OpenOptions, openApp } from '../app';
 import { middleOf, touch } from '../touch';
 
 declare const app: PelmatraApp;
@@ -12,7 +12,7 @@ declare const app: PelmatraApp;
 async function openPatterns(patterns: number, size: OpenOptions['size'] = 'landscape') {
   const opened = await openApp({ size });
   const { page } = opened;
-  await page.waitForSelector('#steps-area:not(.steps-area-pending) .seq-pad-row');
+  await begun(page);
   const ids = await page.evaluate(async (count) => {
     const send = (edit: object) => new Promise((done) => app.engine.applyEdit(JSON.stringify(edit), done));
     while (app._trackCount > 0) {
@@ -84,7 +84,7 @@ test('media keys play and stop, and the card of the system names the project and
       };
     },
   });
-  await page.waitForSelector('#steps-area:not(.steps-area-pending) .seq-pad-row');
+  await begun(page);
   const press = (key: string) =>
     page.evaluate((key) => (globalThis as unknown as { press(key: string): void }).press(key), key);
   const shows = (state: string) =>

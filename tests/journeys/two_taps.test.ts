@@ -6,7 +6,7 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import type { PelmatraApp } from '../../app/shell/app';
-import { openApp } from '../app';
+import { begun, openApp } from '../app';
 import { touch } from '../touch';
 
 declare const app: PelmatraApp;
@@ -316,7 +316,7 @@ async function tryEverything(page: Page): Promise<{ tried: number; faults: strin
 test('a second tap, by the same thumb or the other, means nothing to what the first one opened', async () => {
   const walked = (['smallPhone', 'landscape'] as const).map(async (size) => {
     const { page } = await openApp({ size });
-    await page.waitForSelector('#steps-area:not(.steps-area-pending) .seq-pad-row');
+    await begun(page);
     const { tried, faults } = await tryEverything(page);
     expect(tried).toBeGreaterThan(40);
     return faults.map((fault) => `${size}: ${fault}`);

@@ -7,7 +7,7 @@ import { expect, test } from 'vitest';
 import type { PelmatraApp } from '../../app/shell/app';
 import type { Knob } from '../../app/ui';
 import type { TrackId } from '../../vocabulary';
-import { openApp } from '../app';
+import { begun, openApp } from '../app';
 import {
   actsOnNothing,
   at,
@@ -115,7 +115,7 @@ async function controlsOf(
 
 test('every control changes the stored sound, and the stored sound is heard', { timeout: 240_000 }, async () => {
   const { page, errors } = await openApp({ size: 'laptop' });
-  await page.waitForSelector('#steps-area:not(.steps-area-pending) .seq-pad-btn');
+  await begun(page);
   const roles = new Map<string, 'stored' | 'heard' | 'nothing'>();
   for (let i = 0; i < SOUNDS; i++) {
     const { store, track } = sceneOf(i);
