@@ -24,7 +24,7 @@ export class HeldNotes {
   readonly notes = new Float64Array(HELD_ROOM);
   readonly velocities = new Float64Array(HELD_ROOM);
   readonly overrides: (VoiceOverride | null)[] = new Array(HELD_ROOM).fill(null);
-  private readonly machines = new Float64Array(HELD_ROOM);
+  readonly machines = new Float64Array(HELD_ROOM);
   count = 0;
 
   add(handle: number, note: number, velocity: number, override: VoiceOverride | null, machine: number): void {
@@ -52,13 +52,6 @@ export class HeldNotes {
     this.machines.copyWithin(at, at + 1, this.count);
     this.overrides.copyWithin(at, at + 1, this.count);
     this.overrides[--this.count] = null;
-  }
-
-  /** The place of the newest one on a mono voice, which returns to it: all others have voices of their own. -1 for none. */
-  newestMono(): number {
-    let k = this.count - 1;
-    while (k >= 0 && this.machines[k] !== PAD_TYPE_IDS.mono) k--;
-    return k;
   }
 }
 
@@ -96,27 +89,41 @@ export function playNote(
 export function endNote(track: Track, heldNotes: HeldNotes, handle: number): void {
   heldNotes.remove(handle);
   if (heldNotes.count === 0) track.mods.letGo();
-  const back = heldNotes.newestMono();
   for (const voice of track.voices) {
     if (voice.handle !== handle || !voice.held) continue;
     const mono = voice.values[SLOT.padType] === PAD_TYPE_IDS.mono;
-    if (mono && back >= 0 && !voice.fading) goBack(track, heldNotes, back, voice);
+    const back = mono && !voice.fading ? noteBelow(track, heldNotes, voice) : -1;
+    if (back >= 0) goBack(track, heldNotes, back, voice);
     else voice.ending = true;
   }
 }
 
 /**
- * The one voice of a mono track returns to a note still held, and to the sound of its step, unless that would have to be
- * struck again: a tone over a hit just ends.
+ * The place of the held note that a mono voice returns to, -1 for none: the newest one on a mono voice, or else one of a
+ * chord that gave way to it. A tone passes over hits, which would have to be struck again.
  */
+function noteBelow(track: Track, { count, handles, overrides, machines }: HeldNotes, voice: Voice): number {
+  const hit = isStruck(voice.values);
+  let chord = -1;
+  for (let k = count - 1; k >= 0; k--) {
+    const sound = track.stepSound(overrides[k]);
+    if (!hit && isStruck(sound === null ? track.values : sound.program.values)) continue;
+    if (machines[k] === PAD_TYPE_IDS.mono) return k;
+    if (machines[k] === PAD_TYPE_IDS.poly && chord < 0 && !sounds(track, handles[k])) chord = k;
+  }
+  return chord;
+}
+
+function sounds(track: Track, handle: number): boolean {
+  for (const voice of track.voices) if (voice.handle === handle && !voice.fading) return true;
+  return false;
+}
+
+/** The one voice of a mono track returns to a note still held, and to the sound of its step. */
 function goBack(track: Track, { handles, notes, velocities, overrides }: HeldNotes, at: number, voice: Voice): void {
   const note = notes[at];
   const sound = track.stepSound(overrides[at]);
   const struck = isStruck(sound === null ? track.values : sound.program.values);
-  if (struck && !isStruck(voice.values)) {
-    voice.ending = true;
-    return;
-  }
   if (struck || plays(voice, sound)) {
     voice.handle = handles[at];
     voice.glideTo(note, glideFrames(track));

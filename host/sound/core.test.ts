@@ -380,6 +380,15 @@ describe('voices', () => {
     expect(loudest(sound, 108000)).toBeCloseTo(held, 1);
   });
 
+  test.each([
+    ['a chord under a step of one voice', 'poly', override({ padType: 'poly' }), override({ padType: 'mono' })],
+    ['a note under a long hit and a tone', 'mono', override({ voiceEnvMode: 'ad', voiceDecay: 0.1 }), null],
+  ])('%s goes on behind them', (_, padType, long, short) => {
+    const table = new Table([{ params: { ...SINE, padType } }]).note(1, 0, 60);
+    table.note(1, 12000, 64, 80000, 0, long).note(1, 24000, 48, 12000, 0, short);
+    expect(loudest(table.render(72000), 60000)).toBeGreaterThan(0.1);
+  });
+
   test('a slide on a pluck is no new one, whatever its step has of its own', () => {
     const pluck: ParamMap = { ...SINE, padType: 'mono', voiceSustain: 0, voiceDecay: 0.5 };
     const played = (own: VoiceOverride | null) =>
