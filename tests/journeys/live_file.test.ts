@@ -3,7 +3,7 @@ import type { BrowserContext, Page } from 'playwright-core';
 import { expect, inject, test } from 'vitest';
 import type { PelmatraApp } from '../../app/shell/app';
 import { sumOf } from '../../host/engine/live/saves';
-import { launch, type OpenOptions, openApp } from '../app';
+import { begun, launch, type OpenOptions, openApp } from '../app';
 
 declare const app: PelmatraApp;
 declare const newestEdit: () => number;
@@ -127,7 +127,10 @@ test('an edit is there after a reload 300 ms later, without a word about it', as
 
 test('what is typed when the page is left is there again', async () => {
   const { page, errors } = await start(await newContext());
-  const back = () => page.waitForFunction(() => found.length > 0 && app.engine.ready);
+  const back = async () => {
+    await page.waitForFunction(() => found.length > 0 && app.engine.ready);
+    await begun(page);
+  };
   await page.click('.kp-edit-proj');
   await page.fill('.sb-textarea', 'Slower');
   await page.reload();

@@ -28,7 +28,7 @@ const state = (page: Page) =>
     await app._refreshed();
     const track = app._curSlot.tracks[6].pattern.steps;
     return {
-      steps: JSON.stringify(track.map(({ notes }) => notes.map(({ noteNum, length }) => [noteNum, length]))),
+      steps: JSON.stringify(track.map(({ notes }) => notes.map(({ id, ...note }) => note))),
       sound: JSON.stringify(app._snapPad(6)),
       undo: app._snap('history')?.undoDepth ?? 0,
     };
