@@ -107,7 +107,7 @@ function noteBelow(track: Track, { count, handles, overrides, machines }: HeldNo
   let chord = -1;
   for (let k = count - 1; k >= 0; k--) {
     const sound = track.stepSound(overrides[k]);
-    if (!hit && isStruck(sound === null ? track.values : sound.program.values)) continue;
+    if (!hit && isStruck(valuesOf(track, sound))) continue;
     if (machines[k] === PAD_TYPE_IDS.mono) return k;
     if (machines[k] === PAD_TYPE_IDS.poly && chord < 0 && !sounds(track, handles[k])) chord = k;
   }
@@ -123,7 +123,7 @@ function sounds(track: Track, handle: number): boolean {
 function goBack(track: Track, { handles, notes, velocities, overrides }: HeldNotes, at: number, voice: Voice): void {
   const note = notes[at];
   const sound = track.stepSound(overrides[at]);
-  const struck = isStruck(sound === null ? track.values : sound.program.values);
+  const struck = isStruck(valuesOf(track, sound));
   if (struck || plays(voice, sound)) {
     voice.handle = handles[at];
     voice.glideTo(note, glideFrames(track));
@@ -136,6 +136,8 @@ function goBack(track: Track, { handles, notes, velocities, overrides }: HeldNot
   const [place, glide] = rings ? [note, 0] : [voice.place, glideFrames(track)];
   track.start(handles[at], note, velocities[at], sound, place, glide, rings ? null : voice, true);
 }
+
+const valuesOf = (track: Track, sound: StepSound | null) => (sound === null ? track.values : sound.program.values);
 
 /** Whether a sound is a hit or a pluck, or has a sample that is played once: nothing of it can be taken up later. */
 function isStruck(values: Float64Array): boolean {
@@ -171,7 +173,7 @@ function origin(track: Track, source: Voice | null, note: number, from: number):
 }
 
 const playDrum: Play = (track, handle, note, velocity, flags, from, sound) => {
-  const values = sound === null ? track.values : sound.program.values;
+  const values = valuesOf(track, sound);
   if (values[SLOT.retriggerMode] === 1) for (const voice of track.voices) voice.fadeOut(track.fadeFrames);
   else makeRoom(track, DRUM_VOICES, VOICE_STEAL_IDS.oldest);
   if ((flags & NOTE_FLAG.glide) === 0) {

@@ -2,17 +2,15 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import type { PelmatraApp } from '../../app/shell/app';
-import { type OpenOptions, openApp } from '../app';
+import { begun, type OpenOptions, openApp } from '../app';
 import { type Fingers, middleOf, touch } from '../touch';
 
 declare const app: PelmatraApp;
 declare const pelmatraHost: { fire(event: 'back' | 'resume'): void };
 
-const READY = '#steps-area:not(.steps-area-pending) .seq-pad-row';
-
 async function start(options: OpenOptions = {}) {
   const opened = await openApp(options);
-  await opened.page.waitForSelector(READY);
+  await begun(opened.page);
   return { ...opened, fingers: await touch(opened.page) };
 }
 
@@ -26,7 +24,7 @@ const nameNow = async (page: Page): Promise<string> => (await documentNow(page))
 const mark = (page: Page) => page.evaluate(() => Object.assign(globalThis, { marked: true }));
 const reloaded = async (page: Page) => {
   await page.waitForFunction(() => !('marked' in globalThis));
-  await page.waitForSelector(READY);
+  await begun(page);
 };
 
 async function menu(page: Page, entry: 'New' | 'Load' | 'Save') {
@@ -223,7 +221,7 @@ test('a project travels: downloaded, every trace of it deleted, uploaded, loaded
     storageTypes: 'all',
   });
   await page.goBack();
-  await page.waitForSelector(READY);
+  await begun(page);
   expect(await nameNow(page)).not.toBe('Travels');
 
   await page.evaluate(() => app._newProject());

@@ -3,17 +3,15 @@ import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import type { PelmatraApp } from '../../app/shell/app';
 import { aim } from '../aim';
-import { launch, openApp, SIZES } from '../app';
+import { begun, launch, openApp, SIZES } from '../app';
 import { middleOf, touch } from '../touch';
 
 declare const app: PelmatraApp;
 
-const READY = '#steps-area:not(.steps-area-pending) .seq-pad-row';
-
 async function open(hasTouch = false) {
   const context = await (await launch()).newContext({ viewport: SIZES.laptop, hasTouch });
   const { page, errors } = await openApp({ context });
-  await page.waitForSelector(READY);
+  await begun(page);
   await page.waitForSelector('#sidebar .knob-wrap');
   return { page, errors, mouse: page.mouse, press: (key: string) => page.keyboard.press(key) };
 }
@@ -503,7 +501,7 @@ test('Back takes away what is on top, and leaves when nothing is, also after rel
   expect(await page.evaluate(() => app.playing)).toBe(true);
   for (let times = 0; times < 2; times++) {
     await page.reload();
-    await page.waitForSelector(READY);
+    await begun(page);
     await page.click('#stop-btn');
   }
   expect(await entries()).toBe(many);

@@ -3,13 +3,11 @@ import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import type { PelmatraApp } from '../../app/shell/app';
 import { WAV_RATE, wavFile } from '../../tools/presets/wav';
-import { type OpenOptions, openApp } from '../app';
+import { begun, type OpenOptions, openApp } from '../app';
 import { openSynth } from '../synth';
 import { middleOf } from '../touch';
 
 declare const app: PelmatraApp;
-
-const READY = '#steps-area:not(.steps-area-pending) .seq-pad-row';
 
 /** A steady tone whose cycle is 100 frames long. */
 const tone = (seconds: number, gain = 0.8) =>
@@ -98,7 +96,7 @@ test('a sound is heard before it is picked, trimmed and looped by hand, undone, 
   await expect.poll(() => shown(page, 'osc1End')).toBeCloseTo(frame / 2 / WAV_RATE);
 
   await page.reload();
-  await page.waitForSelector(READY);
+  await begun(page);
   await page.evaluate(() => {
     app._padSidebarTabByTrack.set(app._trackIdAt(0)!, 'voice');
     app._selectPad(app._trackIdAt(0)!);
@@ -197,7 +195,7 @@ test('a project takes its sound along in its file, to a browser that never heard
   await page.close();
 
   const other = await openApp({ size: 'laptop' });
-  await other.page.waitForSelector(READY);
+  await begun(other.page);
   await other.page.evaluate(() => {
     Object.assign(globalThis, { old: true });
     void app._fileImport();

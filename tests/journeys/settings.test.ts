@@ -2,16 +2,14 @@
 import type { BrowserContext, Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import type { PelmatraApp } from '../../app/shell/app';
-import { inWorkers, launch, type OpenOptions, openApp, SIZES } from '../app';
+import { begun, inWorkers, launch, type OpenOptions, openApp, SIZES } from '../app';
 import { middleOf, touch } from '../touch';
 
 declare const app: PelmatraApp;
 
-const READY = '#steps-area:not(.steps-area-pending) .seq-pad-row';
-
 async function start(options: OpenOptions = {}) {
   const opened = await openApp(options);
-  await opened.page.waitForSelector(READY);
+  await begun(opened.page);
   return { ...opened, fingers: await touch(opened.page) };
 }
 
@@ -107,7 +105,7 @@ test('every row changes what it says at once, and says it again after a reload',
   const after = (await rowsOf(page)).rows;
   expect(after).toContain('Output device: Headphones');
   await page.reload();
-  await page.waitForSelector(READY);
+  await begun(page);
   await open();
   await expect.poll(async () => (await rowsOf(page)).rows).toEqual(after);
   expect(errors).toEqual([]);
@@ -233,7 +231,7 @@ test('a crash is offered at the next start, its report saved to a file, and neve
   expect(report.project.patterns).toBeGreaterThan(0);
   expect(JSON.stringify(report)).not.toContain('Secret song');
   await page.reload();
-  await page.waitForSelector(READY);
+  await begun(page);
   await page.waitForTimeout(500);
   expect(await page.locator('.report-dialog').count()).toBe(0);
 });
@@ -363,7 +361,7 @@ test('a factory reset on a full disk changes nothing, and with room it starts an
   await page.evaluate(() => Object.assign(globalThis, { marked: true }));
   await reset();
   await page.waitForFunction(() => !('marked' in globalThis));
-  await page.waitForSelector(READY);
+  await begun(page);
   expect(await nameNow(page)).not.toBe('Mine');
   expect(await page.evaluate(() => app.signKey)).toBe(false);
 });
