@@ -1,6 +1,7 @@
 // Fingers on the ribbon as the rest of the page meets them: scrolling beside them, and the ways they get lost.
 
 import { installMixin, type PelmatraApp } from '../shell/app';
+import { onceAtRest } from '../ui/unasked';
 import { HeldScroll } from './held_scroll';
 
 const GESTURE_NOTICE =
@@ -49,7 +50,7 @@ export class AppHeldTouch {
     this.hideGestureHint = true;
     this._savePrefs();
     this._pendingGestureHint = true;
-    if (document.visibilityState === 'visible') this._showGestureHint();
+    if (document.visibilityState === 'visible') onceAtRest(() => this._showGestureHint());
   }
 
   _showGestureHint(this: PelmatraApp): void {

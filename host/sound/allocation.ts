@@ -174,8 +174,12 @@ function origin(track: Track, source: Voice | null, note: number, from: number):
 
 const playDrum: Play = (track, handle, note, velocity, flags, from, sound) => {
   const values = valuesOf(track, sound);
-  if (values[SLOT.retriggerMode] === 1) for (const voice of track.voices) voice.fadeOut(track.fadeFrames);
-  else makeRoom(track, DRUM_VOICES, VOICE_STEAL_IDS.oldest);
+  if (values[SLOT.retriggerMode] === 1) {
+    // A kick on one step leaves the chord around it alone.
+    for (const voice of track.voices) {
+      if (voice.values[SLOT.padType] === PAD_TYPE_IDS.drum) voice.fadeOut(track.fadeFrames);
+    }
+  } else makeRoom(track, DRUM_VOICES, VOICE_STEAL_IDS.oldest);
   if ((flags & NOTE_FLAG.glide) === 0) {
     track.start(handle, note, velocity, sound, note, 0);
     return;

@@ -362,6 +362,24 @@ describe('voices', () => {
     expect(loudest(again.render(96000))).toBeLessThan(1.1 * loudest(again.render(9600)));
   });
 
+  test('a kick on one step leaves the note that is held around it', () => {
+    const kick = override({ padType: 'drum', retriggerMode: true, gain: 0 });
+    const table = new Table([{ params: SINE }]).note(1, 0, 60, 96000).note(1, 24000, 36, 6000, 0, kick);
+    const sound = table.render(48000);
+    expect(loudest(sound, 36000)).toBeCloseTo(loudest(sound, 12000, 24000), 2);
+  });
+
+  test('a chord that needs all voices takes them from the one before, whichever steal', () => {
+    for (const voiceStealMode of ['quietest', 'oldest']) {
+      const params: ParamMap = { ...SINE, voiceMode: 4, voiceStealMode, voiceSustain: 0.7 };
+      const table = new Table([{ params }]);
+      for (const note of [60, 64, 67, 71]) table.note(1, 0, note, 26000).note(1, 24000, note + 12, 48000);
+      const magnitudes = spectrum(table.render(60000), 40000);
+      const at = (note: number) => magnitudes[Math.round((440 * 2 ** ((note - 69) / 12) * 16384) / 48000)];
+      for (const note of [72, 76, 79, 83]) expect(at(note)).toBeGreaterThan(at(60) + 20);
+    }
+  });
+
   test.each([1, 0])("a step's own tom is struck over a note of Sustain %i that is played legato", (voiceSustain) => {
     const long: ParamMap = { ...SINE, padType: 'mono', legato: true, voiceSustain, voiceDecay: 0.3 };
     const tom = override({ voiceSustain: 0, voiceDecay: 0.3 });

@@ -233,10 +233,17 @@ test('fingers that the system takes away end their notes, and it is explained on
     await page.evaluate(() => dispatchEvent(new Event('blur')));
     expect(await sent()).toBe('-60 -64');
     expect(await held()).toEqual([0, false]);
-    expect(await title.count()).toBe(time === 0 ? 1 : 0);
     await fingers.up(1);
     await fingers.up(2);
-    if (time === 0) await page.keyboard.press('Escape');
+    // It waits until nobody plays.
+    expect(await title.count()).toBe(0);
+    if (time === 0) {
+      await title.waitFor();
+      await page.keyboard.press('Escape');
+    } else {
+      await page.waitForTimeout(1500);
+      expect(await title.count()).toBe(0);
+    }
   }
   expect(await sent()).toBe('');
 });

@@ -209,6 +209,9 @@ describe('keys', () => {
     // A keyboard may say "all notes off" when its last key comes up. Only "all sound off" means the pedal too.
     expect(notes([0xb0, 64, 127], [0x90, 60, 99], [0xb0, 123, 0])).toEqual(['outsideNoteOn 60']);
     expect(notes([0xb0, 120, 0])).toEqual(['outsideNoteOff 60']);
+    // A panic resets the controllers, too: the pedal may be gone.
+    expect(notes([0xb0, 64, 127], [0x90, 60, 99], [0xb0, 123, 0])).toEqual(['outsideNoteOn 60']);
+    expect(notes([0xb0, 121, 0])).toEqual(['outsideNoteOff 60']);
     // The same key on another track leaves what the pedal has kept here.
     expect(notes([0xb0, 64, 127], [0x90, 60, 99], [0x80, 60, 0])).toEqual(['outsideNoteOn 60']);
     desk.road.send('setUiSelection', desk.outside, -1, false, false, false);

@@ -54,6 +54,7 @@ type Raw = [status: number, first: number, second: number];
 
 const SUSTAIN = 64;
 const ALL_SOUND_OFF = 120;
+const RESET_CONTROLLERS = 121;
 const ALL_NOTES_OFF = 123;
 /** How long the second of a pair may take, and how long a hand that turns a controller may pause, in ms. */
 const PAIR = 10;
@@ -96,6 +97,7 @@ export class Receiver {
     const channel = (status & 0x0f) + 1;
     const source = sourceOf(device.key, channel);
     const kind = status & 0xf0;
+    if (kind === 0xb0 && first === RESET_CONTROLLERS) this.turnPedal(source, false);
     if (kind === 0x90 && second > 0) this.press(device, channel, first, second / 127, late);
     else if (kind === 0x80 || kind === 0x90) this.lift(source, first);
     else if (kind === 0xb0 && first === ALL_SOUND_OFF) this.release(source);

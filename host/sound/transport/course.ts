@@ -21,6 +21,8 @@ export interface Heard {
   readonly cell: number;
   readonly position: number;
   readonly note: number;
+  /** Its key still sounds: the cell, struck under it, would take its tone away. */
+  held: boolean;
 }
 
 export class Course {

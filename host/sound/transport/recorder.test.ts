@@ -168,6 +168,22 @@ describe('recorded notes', () => {
     expect(listener.run(2 * BAR)).toEqual([[BAR + 4 * CELL, 60]]);
   });
 
+  test.each([
+    ['a tone that is held over the loop is not struck again under its key', 'poly', 2 * BAR],
+    ['a hit is, however long the finger rests', 'drum', BAR],
+  ])('%s', (_, padType, first) => {
+    const spec = (list: StepList) =>
+      project({ kits: { kit1: { pad1: { padType } } }, patterns: [{ tracks: { pad1: { cells: list } } }] });
+    const { listener, send, at } = take(true);
+    listener.transport.stage(spec([]), 2);
+    at(4 * CELL);
+    send(hit(60));
+    listener.transport.stage(spec(cells(16, { 4: step([note(60)]) })), 3);
+    expect(listener.run(1.5 * BAR)).toEqual(first === BAR ? [[BAR + 4 * CELL, 60]] : []);
+    send(['recordNoteOff', 'pad1', 60]);
+    expect(listener.run(2.5 * BAR)).toEqual([[2 * BAR + 4 * CELL, 60]]);
+  });
+
   test('a count-in keeps what is played just before the first cell, and only that', () => {
     const { send, at, placed } = take(false, 0, [['setMetronomeConfig', true, true, 1, true]]);
     at(BAR - 2 * CELL);

@@ -19,6 +19,7 @@ import {
 } from '../../../vocabulary/index';
 import { EVENT } from '../events';
 import { Clock, frameOf } from './clock';
+import type { Heard } from './course';
 import { cellPlace, cellTime } from './grid';
 import type { Sink } from './notes';
 import type { Line, Sequencer } from './sequencer';
@@ -101,6 +102,8 @@ interface Played {
   until: number;
   /** Where it was written, and the place of the press itself; null while it waits for the pattern that it belongs to. */
   home: { readonly visit: Visit; readonly line: Line; readonly from: number } | null;
+  /** What keeps its cell quiet. */
+  heard?: Heard;
 }
 
 interface Stroke {
@@ -303,7 +306,10 @@ export class Recorder {
     const { take, track, note, velocity } = one;
     one.home = { visit, line, from: placeOf(line, this.beatIn(visit, one.moment)) };
     this.placed.push({ kind: 'note', take, pattern: visit.pattern, track, cell, position, note, velocity });
-    if (!visit.over) this.sequencer.keepQuiet(line, loop, cell, position, note);
+    if (visit.over) return;
+    // A hit has died away by the next loop.
+    const held = one.until === Number.POSITIVE_INFINITY && line.track.machine !== 'drum';
+    one.heard = this.sequencer.keepQuiet(line, { loop, cell, position, note, held });
   }
 
   /** A note that is not held is ignored. */
@@ -315,6 +321,7 @@ export class Recorder {
   private end(one: Played, moment: number): void {
     if (one.until < Number.POSITIVE_INFINITY) return;
     one.until = moment;
+    if (one.heard) one.heard.held = false;
     if (one.home) this.stamp(one);
   }
 

@@ -17,7 +17,7 @@ import {
 import { NOTE_FLAG } from '../events';
 import { hash32 } from '../maths';
 import { Arpeggiator, type ArpScene } from './arpeggiator';
-import type { Course, Span } from './course';
+import type { Course, Heard, Span } from './course';
 import { cellPlace } from './grid';
 import type { Notes, Sink } from './notes';
 import { type Hit, type Odds, type Score, scoreOf } from './score';
@@ -261,19 +261,21 @@ export class Sequencer implements ArpScene {
 
   private wasHeard(hit: Hit, line: Line, loop: number): boolean {
     for (let i = 0; i < this.course.heard.length; i++) {
-      const { track, cell, note, position, loop: in_ } = this.course.heard[i];
-      if (track === line.track.number && in_ === loop && cell === hit.cell && note === hit.note) {
+      const { track, cell, note, position, loop: in_, held } = this.course.heard[i];
+      if (track === line.track.number && (held || in_ === loop) && cell === hit.cell && note === hit.note) {
         if (Math.abs(position - hit.position) < 1e-3) return true;
       }
     }
     return false;
   }
 
-  /** A note that a key has just played into the loop `loop` of its track. */
-  keepQuiet(line: Line, loop: number, cell: number, position: number, note: number): void {
+  /** A note that a key has just played into a loop of its track. */
+  keepQuiet(line: Line, note: Omit<Heard, 'track'>): Heard {
     const { number: track } = line.track;
-    const lately = this.course.heard.filter((one) => one.track !== track || one.loop >= loop - 1);
-    this.course.heard = [...lately, { track, loop, cell, position, note }];
+    const lately = this.course.heard.filter((one) => one.held || one.track !== track || one.loop >= note.loop - 1);
+    const heard = { ...note, track };
+    this.course.heard = [...lately, heard];
+    return heard;
   }
 
   /** The raw cell under the playhead. */

@@ -13,7 +13,7 @@ import { Shaper } from '../effects/shaper';
 import { KNOB_COUNT } from '../filters/filter';
 import { VoiceFilter } from '../filters/voice_filter';
 import { eased, exp2At, hash32 } from '../maths';
-import { ENV, Envelope } from '../modulation/envelope';
+import { ENV, Envelope, STAGE } from '../modulation/envelope';
 import type { Modulators } from '../modulation/modulators';
 import type { Sound, Wavetable } from '../samples';
 import { EFFECT, FILTER, SLOT, SLOT_COUNT } from '../slots';
@@ -208,9 +208,9 @@ export class Voice {
     return this.fade <= 0 || this.envelope.over;
   }
 
-  /** What a steal by loudness compares. */
+  /** What a steal by loudness compares. A note that has just begun is not a quiet one. */
   get level(): number {
-    return this.envelope.level * this.fade;
+    return (this.envelope.stage === STAGE.attack ? 1 : this.envelope.level) * this.fade;
   }
 
   glideFrom(place: number, frames: number): void {
