@@ -64,7 +64,8 @@ export class Instrument {
     // A kit's programs and knobs ahead of its notes. Those of one that will not play after all may still be under way, and
     // would have the last word.
     const channel = !raised && due > 0 && status < CLOCK ? status & 0x0f : null;
-    if (channel !== null) at = Math.max(at, (this.patchedAt.get(channel) ?? 0) + HAIR_MS);
+    const before = channel === null ? 0 : (this.patchedAt.get(channel) ?? 0);
+    if (before > now) at = Math.max(at, before + HAIR_MS);
     if (!this.handOver(messages, at, now)) return;
     if (channel !== null) this.patchedAt.set(channel, at);
     if (raised) this.moved.set(raised.what, { at, raised });

@@ -81,6 +81,35 @@ afterAll(() => {
   vi.unstubAllGlobals();
 });
 
+test('the first note behind a master has the program of its own kit', async () => {
+  const led = new Led(120);
+  await led.prepare(false);
+  const { store } = led;
+  led.edit('addSongPattern', { name: '' });
+  const [first, second] = store.project.patterns.map(({ id }) => id);
+  led.edit('addKit', { slot: second, name: '', pads: [] });
+  led.edit('addTrack', { kitId: store.project.patterns[1].kitId, name: '', kind: 'midi', voiceType: 'poly' });
+  const pads = store.project.patterns.map(({ kitId }) => store.project.kits[kitId].order.at(-1)!);
+  for (const [value, pad] of pads.entries()) {
+    led.edit('setPadMidiChannel', { pad, channel: 1 });
+    led.edit('setPadMidiProgram', { pad, value });
+  }
+  led.edit('toggleStepNote', { slot: second, pad: pads[1], step: 0, noteNum: 60, velocity: 1 });
+  for (const pattern of [first, second]) {
+    led.edit('setCurrentSongPattern', { pattern });
+    await led.run(400);
+    const before = led.outputs[1].sent.length;
+    await led.beats(24, false);
+    led.play('Keys', START);
+    await led.beats(24);
+    led.play('Keys', STOP);
+    await led.run(300);
+    const sent = led.outputs[1].sent.slice(before).toSorted((one, other) => one.due - other.due);
+    const firsts = sent.filter(({ bytes: [status] }) => status >> 4 === 0xc || status >> 4 === 9);
+    expect(firsts.slice(0, 2).map(({ bytes }) => bytes[0] >> 4)).toEqual([0xc, 9]);
+  }
+});
+
 test.each([100, 120, 140])(
   'what instruments play behind a master at %i lies on its pulses from the first note on',
   async (bpm) => {

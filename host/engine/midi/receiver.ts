@@ -97,7 +97,7 @@ export class Receiver {
     const channel = (status & 0x0f) + 1;
     const source = sourceOf(device.key, channel);
     const kind = status & 0xf0;
-    if (kind === 0xb0 && first === RESET_CONTROLLERS) this.turnPedal(source, false);
+    if (kind === 0xb0 && first === RESET_CONTROLLERS) this.rest(device.key, channel);
     if (kind === 0x90 && second > 0) this.press(device, channel, first, second / 127, late);
     else if (kind === 0x80 || kind === 0x90) this.lift(source, first);
     else if (kind === 0xb0 && first === ALL_SOUND_OFF) this.release(source);
@@ -117,11 +117,20 @@ export class Receiver {
 
   /** A device has left: nobody will let its keys and wheels go. */
   leave(device: string): void {
-    for (let channel = 1; channel <= 16; channel++) this.release(sourceOf(device, channel));
+    for (let channel = 1; channel <= 16; channel++) {
+      this.release(sourceOf(device, channel));
+      this.rest(device, channel);
+    }
+  }
+
+  /** Its pedal comes up, and what else it has raised goes back. */
+  private rest(device: string, channel: number): void {
+    const source = sourceOf(device, channel);
+    this.turnPedal(source, false);
     for (const { from, rest } of [...this.raised.values()]) {
-      if (from.key !== device) continue;
-      const channel = (rest[0] & 0x0f) + 1;
-      this.move(from, channel, this.readerOf(sourceOf(device, channel)).read(...rest), rest);
+      if (from.key === device && (rest[0] & 0x0f) + 1 === channel) {
+        this.move(from, channel, this.readerOf(source).read(...rest), rest);
+      }
     }
   }
 

@@ -521,8 +521,10 @@ export class Transport {
   private begin(): void {
     const place = this.place!;
     this.course.starting = false;
-    const frame = Math.max(this.now, frameOf(this.clock.frameAt(place.from)));
-    this.depart({ kind: 'patch', frame, kit: place.pattern.kitId });
+    // Behind a master it may be over, and the first note overdue: the kit's programs go ahead of that.
+    const top = frameOf(this.clock.frameAt(place.from));
+    const frame = Math.max(this.now, top);
+    this.depart({ kind: 'patch', frame: top, kit: place.pattern.kitId });
     this.depart({ kind: 'start', frame });
     this.tell(frame);
   }
