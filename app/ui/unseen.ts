@@ -1,6 +1,8 @@
 // What has come onto the screen a moment ago takes no press: whoever presses there has aimed at what it covers, or at
 // what stood in its place. Dialogs and notices are noticed by themselves, all else is told of by who shows it.
 
+import { eventManager } from './event_manager';
+import { createEl } from './html';
 import { idsOf } from './redrawn';
 
 /** Nobody aims at something new in less time. */
@@ -26,6 +28,10 @@ interface Shift {
 /** Parts around a list that stay where they are when it moves. */
 const PINNED = '.sb-tabs, .sb-sticky-head, .pads-row, .kb-row';
 
+/** Where a finger came down last, in the window. */
+let pressed = { x: -1, y: -1 };
+/** What keeps lists in place that have become too short for it. */
+const rooms = new WeakMap<Element, Element>();
 const surfaces = new WeakMap<Element, Surface>();
 const shifts = new WeakMap<Element, Shift>();
 /** Drawn in place of others, and not yet noticed. */
@@ -59,14 +65,23 @@ export function bringIntoSight(el: Element | null): void {
  * be pressed: a finger that stays on a list's ✕ removes row after row. Buttons that add a row are rows, too, and go by
  * their labels.
  */
-export function redrawRows(list: Element, rows: string, draw: () => void): void {
+export function redrawRows(list: HTMLElement, rows: string, draw: () => void): void {
   const places = () =>
     new Map(
       [...list.querySelectorAll(rows)].map((row) => [idsOf(row) || row.textContent, row.getBoundingClientRect()]),
     );
   const before = places();
+  const { scrollTop } = list;
+  const hasRoom = rooms.get(list)?.isConnected;
   draw();
-  const now = before.size > 0 ? places() : before;
+  const wasPressed = ({ left, right, top, bottom }: DOMRect) =>
+    left <= pressed.x && pressed.x < right && top <= pressed.y && pressed.y < bottom;
+  let now = before.size > 0 ? places() : before;
+  const gone = [...before].filter(([id]) => !now.has(id));
+  if (list.scrollTop < scrollTop && (gone.length > 0 ? gone.some(([, box]) => wasPressed(box)) : hasRoom)) {
+    keepPlace(list, scrollTop);
+    now = places();
+  }
   // A list that is scrolled to its end comes to stand a fraction of a pixel elsewhere.
   const hasMoved = (id: string, { top }: DOMRect) => Math.abs((now.get(id)?.top ?? top) - top) > 1;
   const stood = [...before].flatMap(([id, box]) => (hasMoved(id, box) ? box : []));
@@ -75,6 +90,19 @@ export function redrawRows(list: Element, rows: string, draw: () => void): void 
   shifts.set(list, shift);
   whenPainted((at) => {
     shift.at = at;
+  });
+}
+
+/** Room below a list that has become too short for where it stands, until that is out of sight. */
+function keepPlace(list: HTMLElement, scrollTop: number): void {
+  const room = createEl('div', {}, list);
+  rooms.set(list, room);
+  const inSight = () => Math.max(0, list.getBoundingClientRect().bottom - room.getBoundingClientRect().top);
+  room.style.height = `${inSight() + scrollTop - list.scrollTop}px`;
+  list.scrollTop = scrollTop;
+  eventManager.on(list, 'scroll', () => {
+    if (inSight() < room.offsetHeight) room.style.height = `${inSight()}px`;
+    if (inSight() === 0) room.remove();
   });
 }
 
@@ -107,6 +135,7 @@ export function isUnseen(target: Element, pressedAt: number, x = 0, y = 0): bool
 }
 
 if (globalThis.document) {
+  document.addEventListener('pointerdown', ({ clientX: x, clientY: y }) => (pressed = { x, y }), true);
   new MutationObserver((changes) => {
     for (const node of changes.flatMap(({ addedNodes }) => [...addedNodes])) {
       if (node instanceof Element && !redrawn.delete(node)) appears(node);

@@ -180,6 +180,22 @@ test('a ✕ that has moved under a quick finger removes nothing, and one that st
   }
 });
 
+test('at the end of a long song, too, a finger that stays on a ✕ removes the rows that follow', async () => {
+  const { page, fingers } = await openSong();
+  const ids = await fillSong(page, 14);
+  await page.$eval('#song-view', (view) => view.scrollTo(0, view.scrollHeight));
+  const cross = await middleOf(row(page, 10).getByLabel('Remove entry'));
+  for (const left of [13, 12, 11]) {
+    await page.waitForTimeout(310);
+    await atOnce(page);
+    await tapAt(fingers, cross);
+    await expect.poll(() => drawn(page)).toEqual([...ids.slice(0, 10), ...ids.slice(24 - left)]);
+  }
+  // Out of sight, the room that kept them in place is gone.
+  await page.$eval('#song-view', (view) => view.scrollTo(0, 0));
+  await expect.poll(() => page.$eval('#song-view > :last-child', (last) => last.childElementCount)).toBeGreaterThan(0);
+});
+
 test('what is being typed outlives the table around it', async () => {
   const { page, fingers } = await openSong();
   const ids = await fillSong(page, 3);

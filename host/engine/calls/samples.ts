@@ -11,6 +11,7 @@ import { answering, asJson, inJson } from '../door';
 import { Fault, idOf, numberOf, textOf } from '../fault';
 import { FileTrouble, storageTrouble } from '../files/file_store';
 import { blobOf } from '../files/memory';
+import { isFull } from '../live/database';
 import type { RenderLink } from '../render_link';
 import type { FilePreview } from '../sounds/file_preview';
 import type { Residency } from '../sounds/residency';
@@ -45,8 +46,7 @@ function unread(error: unknown) {
 }
 
 function fullOr(error: unknown): string {
-  const full = error instanceof Error && error.name === 'QuotaExceededError';
-  return full ? 'There is no room left to store this sound.' : storageTrouble(error);
+  return isFull(error) ? 'There is no room left to store this sound.' : storageTrouble(error);
 }
 
 interface Parts {

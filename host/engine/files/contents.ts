@@ -3,7 +3,7 @@
  * written never change: a new version of a file is a new content under the old name, and the old one stays until its last
  * reader is done.
  */
-import type { Database } from '../live/database';
+import { type Database, isFull } from '../live/database';
 import type { Piece, Reader, Writer } from './descriptors';
 import { blobReader } from './memory';
 
@@ -24,7 +24,7 @@ export async function storeBlob(blob: Blob, put: (stretch: Stretch) => Promise<u
   try {
     await put(blob);
   } catch (error) {
-    if (error instanceof Error && error.name === 'QuotaExceededError') throw error;
+    if (isFull(error)) throw error;
     await put(new Uint8Array(await blob.arrayBuffer()));
   }
 }

@@ -183,12 +183,18 @@ describe('a file', () => {
   it('that cannot be written says why, and names sounds that stay behind', async () => {
     const { call, descriptors, sounds, hash, kick, kitId } = await filled();
     const full = new MemoryWriter();
-    full.write = async () => Promise.reject(Object.assign(new Error('x'), { name: 'QuotaExceededError' }));
-    expect(await call('fileSave', 'kit', kitId, descriptors.offerWriter(full))).toEqual({
-      ok: false,
-      error: 'failed',
-      message: 'The file could not be written: the storage is full.',
-    });
+    // The browser's share, and the whole disk.
+    for (const [name, words] of [
+      ['QuotaExceededError', 'x'],
+      ['UnknownError', 'IO error: /000003.log: FILE_ERROR_NO_SPACE (8)'],
+    ]) {
+      full.write = async () => Promise.reject(Object.assign(new Error(words), { name }));
+      expect(await call('fileSave', 'kit', kitId, descriptors.offerWriter(full))).toEqual({
+        ok: false,
+        error: 'failed',
+        message: 'The file could not be written: the storage is full.',
+      });
+    }
     expect(await call('fileExportSize', 'voice', 'pad99')).toMatchObject({ ok: false, error: 'nothing' });
     await expect(call('fileSave', 'song', '', descriptors.offerWriter(full))).rejects.toThrow('no kind of file');
     await sounds.remove([hash]);

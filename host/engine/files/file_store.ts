@@ -3,7 +3,7 @@
  * name yet; it takes one in a single step, so a closed tab or a full disk leaves what was there.
  */
 import { type FileStoreFailure, type StoreEntry, UNSAVED } from '../../../vocabulary';
-import { asPromise, type Database } from '../live/database';
+import { asPromise, type Database, isFull } from '../live/database';
 import { type ContentId, Contents, type ContentWriter } from './contents';
 import type { Descriptors, Reader, Writer } from './descriptors';
 
@@ -55,8 +55,8 @@ export class FileTrouble extends Error {
 /** A sentence for a reason that the browser gives in its own words. */
 export function storageTrouble(error: unknown): string {
   if (error instanceof FileTrouble) return error.message;
-  const { name, message } = error instanceof Error ? error : { name: '', message: String(error) };
-  return name === 'QuotaExceededError' ? UNSAVED.full : message || 'The storage refused.';
+  if (isFull(error)) return UNSAVED.full;
+  return (error instanceof Error ? error.message : String(error)) || 'The storage refused.';
 }
 
 /** Names come from typed text and from other people's files. */

@@ -29,6 +29,10 @@ async function patience(): Promise<null> {
   return null;
 }
 
+/** Chromium counts what it allows, and tells of a disk that is full in other words. */
+export const isFull = (error: unknown): boolean =>
+  error instanceof Error && (error.name === 'QuotaExceededError' || error.message.includes('NO_SPACE'));
+
 /** Whoever asks decides what a failure means, and not the transaction around it. */
 export const asPromise = <T>(request: IDBRequest<T>): Promise<T> =>
   new Promise((done, failed) => {

@@ -450,6 +450,22 @@ test.each<[string, 'reverb' | 'delay', ParamMap, number, number]>([
   expect(milliseconds).toBeLessThan(latest);
 });
 
+test('an open gate stands still: a tone comes through a gated reverb as even as through a plate', () => {
+  const unrest = (reverbType: string) => {
+    const { render } = kit(48000, { insertType: 'none', reverbType, reverbMod: 0 }, 'reverb');
+    const peaks: number[] = [];
+    for (let n = 0; n < 1500; n++) {
+      // One cycle in each block.
+      const block = Float32Array.from({ length: 64 }, (_, i) => 0.5 * Math.sin((2 * Math.PI * i) / 64));
+      render(block, block.slice());
+      if (n > 1400) peaks.push(Math.max(...block));
+    }
+    return Math.max(...peaks) / Math.min(...peaks);
+  };
+  expect(unrest('plate')).toBeLessThan(1.05);
+  expect(unrest('gated')).toBeLessThan(1.05);
+});
+
 test('nothing passes the ceiling of the limiter, and what stays below is only late', () => {
   const { chain, render } = kit(
     48000,

@@ -364,7 +364,7 @@ export class Reverb {
     else this.hold = Math.max(0, this.hold - frames);
     const goal = this.hold > 0 ? 1 : 0;
     const step = frames / ((goal > 0 ? 0.002 : 0.03) * rate);
-    gate[3] = goal > gate[2] ? Math.min(1, gate[2] + step) : Math.max(0, gate[2] - step);
+    gate[3] = goal > 0 ? Math.min(1, gate[2] + step) : Math.max(0, gate[2] - step);
   }
 
   /** Silences it within 5 ms and empties every line. */
