@@ -21,7 +21,7 @@ export interface Heard {
   readonly cell: number;
   readonly position: number;
   readonly note: number;
-  /** Its key still sounds: the cell, struck under it, would take its tone away. */
+  /** Its key is still down, so nobody knows yet how long it lasts. */
   held: boolean;
 }
 

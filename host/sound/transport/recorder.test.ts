@@ -168,20 +168,21 @@ describe('recorded notes', () => {
     expect(listener.run(2 * BAR)).toEqual([[BAR + 4 * CELL, 60]]);
   });
 
-  test.each([
-    ['a tone that is held over the loop is not struck again under its key', 'poly', 2 * BAR],
-    ['a hit is, however long the finger rests', 'drum', BAR],
-  ])('%s', (_, padType, first) => {
-    const spec = (list: StepList) =>
-      project({ kits: { kit1: { pad1: { padType } } }, patterns: [{ tracks: { pad1: { cells: list } } }] });
+  test('under a key that is held over the loop it sounds for all of the next, too', () => {
     const { listener, send, at } = take(true);
-    listener.transport.stage(spec([]), 2);
     at(4 * CELL);
     send(hit(60));
-    listener.transport.stage(spec(cells(16, { 4: step([note(60)]) })), 3);
-    expect(listener.run(1.5 * BAR)).toEqual(first === BAR ? [[BAR + 4 * CELL, 60]] : []);
+    const list = cells(16, { 4: step([note(60)]) });
+    listener.transport.stage(project({ patterns: [{ tracks: { pad1: { cells: list } } }] }), 2);
+    at(1.5 * BAR);
+    // The document has yet to hear how long it was.
     send(['recordNoteOff', 'pad1', 60]);
-    expect(listener.run(2.5 * BAR)).toEqual([[2 * BAR + 4 * CELL, 60]]);
+    at(3 * BAR);
+    const lengths = listener.lengths().map(({ from, to = 0 }) => [from / CELL, (to - from) / CELL]);
+    expect(lengths).toEqual([
+      [20, 16],
+      [36, 1],
+    ]);
   });
 
   test('a count-in keeps what is played just before the first cell, and only that', () => {

@@ -102,7 +102,7 @@ interface Played {
   until: number;
   /** Where it was written, and the place of the press itself; null while it waits for the pattern that it belongs to. */
   home: { readonly visit: Visit; readonly line: Line; readonly from: number } | null;
-  /** What keeps its cell quiet. */
+  /** What its cell knows of it. */
   heard?: Heard;
 }
 
@@ -307,8 +307,7 @@ export class Recorder {
     one.home = { visit, line, from: placeOf(line, this.beatIn(visit, one.moment)) };
     this.placed.push({ kind: 'note', take, pattern: visit.pattern, track, cell, position, note, velocity });
     if (visit.over) return;
-    // A hit has died away by the next loop.
-    const held = one.until === Number.POSITIVE_INFINITY && line.track.machine !== 'drum';
+    const held = one.until === Number.POSITIVE_INFINITY;
     one.heard = this.sequencer.keepQuiet(line, { loop, cell, position, note, held });
   }
 

@@ -224,9 +224,12 @@ export class Sequencer implements ArpScene {
           time = from;
         }
         if (top + hit.head >= end && !this.runsOn()) continue;
-        if (!this.turnsUp(hit, line, loop) || this.wasHeard(hit, line, loop)) continue;
+        if (!this.turnsUp(hit, line, loop)) continue;
+        const heard = this.heardAs(hit, line, loop);
+        if (heard?.loop === loop) continue;
         starts++;
-        this.strike(line, hit, time);
+        // Held all that loop, and over its end: it lasts as long as any note can.
+        this.strike(line, heard?.held ? { ...hit, beats, wholeBeats: beats } : hit, time);
       }
     }
   }
@@ -259,14 +262,17 @@ export class Sequencer implements ArpScene {
     return holds(hit.entryOdds, count, run, hit.cell, 0) && holds(hit.noteOdds, count, run, hit.cell, hit.id);
   }
 
-  private wasHeard(hit: Hit, line: Line, loop: number): boolean {
+  /** A key that has played this note into this loop, or has it down since an earlier one. */
+  private heardAs(hit: Hit, line: Line, loop: number): Heard | null {
+    let held: Heard | null = null;
     for (let i = 0; i < this.course.heard.length; i++) {
-      const { track, cell, note, position, loop: in_, held } = this.course.heard[i];
-      if (track === line.track.number && (held || in_ === loop) && cell === hit.cell && note === hit.note) {
-        if (Math.abs(position - hit.position) < 1e-3) return true;
-      }
+      const one = this.course.heard[i];
+      if (one.track !== line.track.number || one.cell !== hit.cell || one.note !== hit.note) continue;
+      if (Math.abs(one.position - hit.position) >= 1e-3) continue;
+      if (one.loop === loop) return one;
+      if (one.held) held = one;
     }
-    return false;
+    return held;
   }
 
   /** A note that a key has just played into a loop of its track. */
