@@ -21,8 +21,9 @@ export interface Heard {
   readonly cell: number;
   readonly position: number;
   readonly note: number;
-  /** Its key is still down, so nobody knows yet how long it lasts. */
-  held: boolean;
+  /** When its key came up, endless while it is down, and how many cells it lasts. The document hears of it later. */
+  until: number;
+  lasts: number;
 }
 
 export class Course {

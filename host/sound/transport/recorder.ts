@@ -307,8 +307,7 @@ export class Recorder {
     one.home = { visit, line, from: placeOf(line, this.beatIn(visit, one.moment)) };
     this.placed.push({ kind: 'note', take, pattern: visit.pattern, track, cell, position, note, velocity });
     if (visit.over) return;
-    const held = one.until === Number.POSITIVE_INFINITY;
-    one.heard = this.sequencer.keepQuiet(line, { loop, cell, position, note, held });
+    one.heard = this.sequencer.keepQuiet(line, { loop, cell, position, note, until: one.until, lasts: steps });
   }
 
   /** A note that is not held is ignored. */
@@ -320,15 +319,16 @@ export class Recorder {
   private end(one: Played, moment: number): void {
     if (one.until < Number.POSITIVE_INFINITY) return;
     one.until = moment;
-    if (one.heard) one.heard.held = false;
     if (one.home) this.stamp(one);
   }
 
   /** Its length counts in the cells and at the tempo of where it began. */
-  private stamp({ take, until, home }: Played): void {
+  private stamp({ take, until, home, heard }: Played): void {
     const { visit, line, from } = home!;
-    const length = placeOf(line, this.beatIn(visit, until)) - from;
-    this.placed.push({ kind: 'length', take, length: Math.min(line.score.steps, Math.max(0.01, length)) });
+    const held = placeOf(line, this.beatIn(visit, until)) - from;
+    const length = Math.min(line.score.steps, Math.max(0.01, held));
+    this.placed.push({ kind: 'length', take, length });
+    if (heard) Object.assign(heard, { until, lasts: length });
   }
 
   /** `gesture`: the on-screen knob's; null for a controller. */

@@ -228,8 +228,8 @@ export class Sequencer implements ArpScene {
         const heard = this.heardAs(hit, line, loop);
         if (heard?.loop === loop) continue;
         starts++;
-        // Held all that loop, and over its end: it lasts as long as any note can.
-        this.strike(line, heard?.held ? { ...hit, beats, wholeBeats: beats } : hit, time);
+        const whole = heard && heard.lasts * cellBeats;
+        this.strike(line, whole === null ? hit : { ...hit, beats: whole, wholeBeats: whole }, time);
       }
     }
   }
@@ -262,7 +262,7 @@ export class Sequencer implements ArpScene {
     return holds(hit.entryOdds, count, run, hit.cell, 0) && holds(hit.noteOdds, count, run, hit.cell, hit.id);
   }
 
-  /** A key that has played this note into this loop, or has it down since an earlier one. */
+  /** A key that has played this note into this loop, or that was down until a moment ago. */
   private heardAs(hit: Hit, line: Line, loop: number): Heard | null {
     let held: Heard | null = null;
     for (let i = 0; i < this.course.heard.length; i++) {
@@ -270,7 +270,7 @@ export class Sequencer implements ArpScene {
       if (one.track !== line.track.number || one.cell !== hit.cell || one.note !== hit.note) continue;
       if (Math.abs(one.position - hit.position) >= 1e-3) continue;
       if (one.loop === loop) return one;
-      if (one.held) held = one;
+      if (this.course.clock.frameAt(loop * line.score.beats + hit.time) < one.until + this.rate) held = one;
     }
     return held;
   }
@@ -278,7 +278,9 @@ export class Sequencer implements ArpScene {
   /** A note that a key has just played into a loop of its track. */
   keepQuiet(line: Line, note: Omit<Heard, 'track'>): Heard {
     const { number: track } = line.track;
-    const lately = this.course.heard.filter((one) => one.held || one.track !== track || one.loop >= note.loop - 1);
+    const lately = this.course.heard.filter(
+      (one) => one.until === Number.POSITIVE_INFINITY || one.track !== track || one.loop >= note.loop - 1,
+    );
     const heard = { ...note, track };
     this.course.heard = [...lately, heard];
     return heard;
