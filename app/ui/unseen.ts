@@ -28,8 +28,8 @@ interface Shift {
 /** Parts around a list that stay where they are when it moves. */
 const PINNED = '.sb-tabs, .sb-sticky-head, .pads-row, .kb-row';
 
-/** Where a finger came down last, in the window. */
-let pressed = { x: -1, y: -1 };
+/** Where a finger came down last, in the window, and on what: a menu may have lain over a list. */
+let pressed: { readonly x: number; readonly y: number; readonly on: readonly EventTarget[] } = { x: -1, y: -1, on: [] };
 /** What keeps lists in place that have become too short for it. */
 const rooms = new WeakMap<Element, Element>();
 const surfaces = new WeakMap<Element, Surface>();
@@ -75,7 +75,7 @@ export function redrawRows(list: HTMLElement, rows: string, draw: () => void): v
   const hasRoom = rooms.get(list)?.isConnected;
   draw();
   const wasPressed = ({ left, right, top, bottom }: DOMRect) =>
-    left <= pressed.x && pressed.x < right && top <= pressed.y && pressed.y < bottom;
+    pressed.on.includes(list) && left <= pressed.x && pressed.x < right && top <= pressed.y && pressed.y < bottom;
   let now = before.size > 0 ? places() : before;
   const gone = [...before].filter(([id]) => !now.has(id));
   if (list.scrollTop < scrollTop && (gone.length > 0 ? gone.some(([, box]) => wasPressed(box)) : hasRoom)) {
@@ -135,7 +135,10 @@ export function isUnseen(target: Element, pressedAt: number, x = 0, y = 0): bool
 }
 
 if (globalThis.document) {
-  document.addEventListener('pointerdown', ({ clientX: x, clientY: y }) => (pressed = { x, y }), true);
+  const note = (event: PointerEvent) => {
+    pressed = { x: event.clientX, y: event.clientY, on: event.composedPath() };
+  };
+  document.addEventListener('pointerdown', note, true);
   new MutationObserver((changes) => {
     for (const node of changes.flatMap(({ addedNodes }) => [...addedNodes])) {
       if (node instanceof Element && !redrawn.delete(node)) appears(node);

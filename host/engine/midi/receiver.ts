@@ -97,11 +97,11 @@ export class Receiver {
     const channel = (status & 0x0f) + 1;
     const source = sourceOf(device.key, channel);
     const kind = status & 0xf0;
-    if (kind === 0xb0 && first === RESET_CONTROLLERS) this.rest(device.key, channel);
     if (kind === 0x90 && second > 0) this.press(device, channel, first, second / 127, late);
     else if (kind === 0x80 || kind === 0x90) this.lift(source, first);
     else if (kind === 0xb0 && first === ALL_SOUND_OFF) this.release(source);
     else if (kind === 0xb0 && first >= ALL_NOTES_OFF) this.liftAll(source);
+    else if (kind === 0xb0 && first === RESET_CONTROLLERS) this.rest(device.key, channel);
     else {
       const controls = this.readerOf(source).read(status, first, second);
       if (this.learn && this.catches(source, channel, controls)) return;

@@ -124,7 +124,7 @@ export class Compressor implements Effect {
       scratch[0] = peak + detect * (Math.sqrt(2 * mean) - peak);
       this.aim();
       const goal = scratch[0];
-      gainDb += (Math.abs(goal) > Math.abs(gainDb) ? attack : release) * (goal - gainDb);
+      gainDb += (this.presses(goal, gainDb) ? attack : release) * (goal - gainDb);
       makeupNow += makeupStep * (end - at);
       scratch[0] = gainDb;
       dbToGainAt(scratch, 0);
@@ -141,6 +141,11 @@ export class Compressor implements Effect {
     memory[GAIN_DB] = settled(gainDb);
     memory[GAIN] = gain;
     memory[MAKEUP] = makeup;
+  }
+
+  /** Whether a sound has come that the gain answers. What was lifted comes down as fast as what is pressed. */
+  private presses(goal: number, gainDb: number): boolean {
+    return this.direction > 0 ? goal > gainDb : goal < gainDb;
   }
 
   /** Turns the level in `scratch` into the gain that it asks for, in dB. */
@@ -187,9 +192,7 @@ export class Compressor implements Effect {
       this.aim();
       const goal = scratch[0];
       const gainDb = memory[GAIN_DB];
-      memory[GAIN_DB] = settled(
-        goal + (Math.abs(goal) > Math.abs(gainDb) ? attackLeft : releaseLeft) * (gainDb - goal),
-      );
+      memory[GAIN_DB] = settled(goal + (this.presses(goal, gainDb) ? attackLeft : releaseLeft) * (gainDb - goal));
     }
     scratch[0] = memory[GAIN_DB];
     dbToGainAt(scratch, 0);

@@ -359,8 +359,8 @@ export class Reverb {
     gate[0] = settled(Math.max(peak, gate[0] * shares[0]));
     gate[1] = settled(Math.max(peak, gate[1] * shares[1]));
     const sounding = gate[0] > SILENCE && gate[0] > 0.2 * gate[1];
-    // The gate stands open for about as long as the room is large.
-    if (sounding) this.hold = (0.1 + 0.2 * this.knobs.size) * rate;
+    // The gate stands open for about as long as the room is large, from when that is first heard.
+    if (sounding) this.hold = (0.1 + 0.2 * this.knobs.size + this.knobs.pre) * rate;
     else this.hold = Math.max(0, this.hold - frames);
     const goal = this.hold > 0 ? 1 : 0;
     const step = frames / ((goal > 0 ? 0.002 : 0.03) * rate);

@@ -5,8 +5,9 @@
 import { CLICK_TYPE_IDS } from '../../../vocabulary/index';
 import { exp, exp2, Random, sin, TAU, tan } from '../maths';
 
-/** A tick comes when the shortest attack has opened, or nobody would hear it. */
+/** A tick comes when the shortest attack has opened, or nobody would hear it, and no Decay ends before that. */
 const TICK_SECONDS = 0.0009;
+const LEAST_TICK = 0.005;
 
 const METAL_RATIOS = [1, 1.342, 1.792, 2.214, 2.731] as const;
 
@@ -39,7 +40,8 @@ export class Click {
   start(type: number, level: number, freq: number, decay: number, tone: number, variation: number, seed: number): void {
     const { random, rate } = this;
     random.reseed(seed);
-    const seconds = decay * exp2(variation * random.bipolar() * 0.7);
+    const least = type === CLICK_TYPE_IDS.tick ? LEAST_TICK : 0;
+    const seconds = Math.max(least, decay * exp2(variation * random.bipolar() * 0.7));
     this.type = type;
     this.freq = Math.min(0.45 * rate, freq * exp2(variation * 0.5 * random.bipolar()));
     this.level = level * exp2(variation * random.bipolar());
