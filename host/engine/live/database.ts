@@ -29,9 +29,9 @@ async function patience(): Promise<null> {
   return null;
 }
 
-/** Chromium counts what it allows, and tells of a disk that is full in other words. */
+/** Chromium counts what it allows, and tells of a disk that is full in other words, for Blobs in others again. */
 export const isFull = (error: unknown): boolean =>
-  error instanceof Error && (error.name === 'QuotaExceededError' || error.message.includes('NO_SPACE'));
+  error instanceof Error && (error.name === 'QuotaExceededError' || /NO_SPACE|write blobs/.test(error.message));
 
 /** Whoever asks decides what a failure means, and not the transaction around it. */
 export const asPromise = <T>(request: IDBRequest<T>): Promise<T> =>
@@ -140,13 +140,17 @@ export class Database {
           // It has ended by itself.
         }
       };
+      // Where the browser aborts it, each request only says that. The reason comes behind them.
+      const fail = (error: unknown) => {
+        if (!(error instanceof Error && error.name === 'AbortError')) failed(error);
+      };
       const takeBack = (error: unknown) => {
-        failed(error);
+        fail(error);
         end('abort');
       };
       work.oncomplete = () => done();
       // After `commit`, WebKit completes a transaction although one of its requests has failed.
-      work.onerror = ({ target }) => failed((target as IDBRequest).error);
+      work.onerror = ({ target }) => fail((target as IDBRequest).error);
       work.onabort = () => failed(work.error ?? new Error('The storage refused.'));
       try {
         const reading = step(Object.fromEntries(names.map((name) => [name, work.objectStore(name)])) as Stores);
