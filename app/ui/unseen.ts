@@ -1,12 +1,12 @@
 // What has come onto the screen a moment ago takes no press: whoever presses there has aimed at what it covers, or at
 // what stood in its place. Dialogs and notices are noticed by themselves, all else is told of by who shows it.
 
-import { eventManager } from './event_manager';
-import { createEl } from './html';
 import { idsOf } from './redrawn';
 
 /** Nobody aims at something new in less time. */
 const UNSEEN_MS = 250;
+/** A finger that goes on tapping in one place comes back within this time, and looks at nothing new. */
+const SERIES_MS = 700;
 
 interface Surface {
   /** When it was first painted. */
@@ -23,15 +23,14 @@ interface Shift {
   at: number;
   /** Where they stood before, in the window. */
   readonly stood: readonly DOMRect[];
+  /** Where rows have gone and those above them have come down, and when it was last pressed there. */
+  readonly sunk: readonly DOMRect[];
+  pressedAt: number;
 }
 
 /** Parts around a list that stay where they are when it moves. */
 const PINNED = '.sb-tabs, .sb-sticky-head, .pads-row, .kb-row';
 
-/** Where a finger came down last, in the window, and on what: a menu may have lain over a list. */
-let pressed: { readonly x: number; readonly y: number; readonly on: readonly EventTarget[] } = { x: -1, y: -1, on: [] };
-/** What keeps lists in place that have become too short for it. */
-const rooms = new WeakMap<Element, Element>();
 const surfaces = new WeakMap<Element, Surface>();
 const shifts = new WeakMap<Element, Shift>();
 /** Drawn in place of others, and not yet noticed. */
@@ -62,47 +61,28 @@ export function bringIntoSight(el: Element | null): void {
 
 /**
  * Draws a list anew. Who presses where a row stood that has moved has aimed at that row. Where one has gone the next may
- * be pressed: a finger that stays on a list's ✕ removes row after row. Buttons that add a row are rows, too, and go by
- * their labels.
+ * be pressed: a finger that stays on a list's ✕ removes row after row, unless the list has become too short for where it
+ * stood. Buttons that add a row are rows, too, and go by their labels.
  */
-export function redrawRows(list: HTMLElement, rows: string, draw: () => void): void {
+export function redrawRows(list: Element, rows: string, draw: () => void): void {
   const places = () =>
     new Map(
       [...list.querySelectorAll(rows)].map((row) => [idsOf(row) || row.textContent, row.getBoundingClientRect()]),
     );
   const before = places();
   const { scrollTop } = list;
-  const hasRoom = rooms.get(list)?.isConnected;
   draw();
-  const wasPressed = ({ left, right, top, bottom }: DOMRect) =>
-    pressed.on.includes(list) && left <= pressed.x && pressed.x < right && top <= pressed.y && pressed.y < bottom;
-  let now = before.size > 0 ? places() : before;
-  const gone = [...before].filter(([id]) => !now.has(id));
-  if (list.scrollTop < scrollTop && (gone.length > 0 ? gone.some(([, box]) => wasPressed(box)) : hasRoom)) {
-    keepPlace(list, scrollTop);
-    now = places();
-  }
+  const now = before.size > 0 ? places() : before;
   // A list that is scrolled to its end comes to stand a fraction of a pixel elsewhere.
   const hasMoved = (id: string, { top }: DOMRect) => Math.abs((now.get(id)?.top ?? top) - top) > 1;
   const stood = [...before].flatMap(([id, box]) => (hasMoved(id, box) ? box : []));
   if (stood.length === 0) return;
-  const shift: Shift = { at: Number.POSITIVE_INFINITY, stood };
+  const sinks = list.scrollTop < scrollTop - 1;
+  const sunk = sinks ? [...before].flatMap(([id, box]) => (now.has(id) ? [] : box)) : [];
+  const shift: Shift = { at: Number.POSITIVE_INFINITY, stood, sunk, pressedAt: performance.now() };
   shifts.set(list, shift);
   whenPainted((at) => {
     shift.at = at;
-  });
-}
-
-/** Room below a list that has become too short for where it stands, until that is out of sight. */
-function keepPlace(list: HTMLElement, scrollTop: number): void {
-  const room = createEl('div', {}, list);
-  rooms.set(list, room);
-  const inSight = () => Math.max(0, list.getBoundingClientRect().bottom - room.getBoundingClientRect().top);
-  room.style.height = `${inSight() + scrollTop - list.scrollTop}px`;
-  list.scrollTop = scrollTop;
-  eventManager.on(list, 'scroll', () => {
-    if (inSight() < room.offsetHeight) room.style.height = `${inSight()}px`;
-    if (inSight() === 0) room.remove();
   });
 }
 
@@ -125,8 +105,14 @@ const isPart = (target: Element, parts: string | null) => parts !== null && targ
 export function isUnseen(target: Element, pressedAt: number, x = 0, y = 0): boolean {
   for (let el: Element | null = target; el; el = el.parentElement) {
     const shift = shifts.get(el);
-    const isLate = shift && pressedAt - shift.at < UNSEEN_MS && !isPart(target, PINNED);
-    if (isLate && shift.stood.some(({ top, bottom }) => top <= y && y < bottom)) return true;
+    if (shift && !isPart(target, PINNED)) {
+      const isIn = ({ top, bottom }: DOMRect) => top <= y && y < bottom;
+      if (pressedAt - shift.at < UNSEEN_MS && shift.stood.some(isIn)) return true;
+      if (pressedAt - shift.pressedAt < SERIES_MS && shift.sunk.some(isIn)) {
+        shift.pressedAt = pressedAt;
+        return true;
+      }
+    }
     const surface = surfaces.get(el);
     if (!surface || pressedAt - surface.at >= UNSEEN_MS || x > (surface.edge ?? Number.POSITIVE_INFINITY)) continue;
     if (!isPart(target, surface.staying)) return true;
@@ -135,10 +121,6 @@ export function isUnseen(target: Element, pressedAt: number, x = 0, y = 0): bool
 }
 
 if (globalThis.document) {
-  const note = (event: PointerEvent) => {
-    pressed = { x: event.clientX, y: event.clientY, on: event.composedPath() };
-  };
-  document.addEventListener('pointerdown', note, true);
   new MutationObserver((changes) => {
     for (const node of changes.flatMap(({ addedNodes }) => [...addedNodes])) {
       if (node instanceof Element && !redrawn.delete(node)) appears(node);

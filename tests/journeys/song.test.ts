@@ -180,20 +180,27 @@ test('a ✕ that has moved under a quick finger removes nothing, and one that st
   }
 });
 
-test('at the end of a long song, too, a finger that stays on a ✕ removes the rows that follow', async () => {
+test('at the end of a long song a finger that stays on a ✕ removes one row, and none of those that come down', async () => {
   const { page, fingers } = await openSong();
   const ids = await fillSong(page, 14);
   await page.$eval('#song-view', (view) => view.scrollTo(0, view.scrollHeight));
   const cross = await middleOf(row(page, 10).getByLabel('Remove entry'));
-  for (const left of [13, 12, 11]) {
+  await atOnce(page);
+  await tapAt(fingers, cross);
+  const left = ids.toSpliced(10, 1);
+  await expect.poll(() => drawn(page)).toEqual(left);
+  for (let tap = 0; tap < 2; tap++) {
     await page.waitForTimeout(310);
     await atOnce(page);
     await tapAt(fingers, cross);
-    await expect.poll(() => drawn(page)).toEqual([...ids.slice(0, 10), ...ids.slice(24 - left)]);
   }
-  // Out of sight, the room that kept them in place is gone.
-  await page.$eval('#song-view', (view) => view.scrollTo(0, 0));
-  await expect.poll(() => page.$eval('#song-view > :last-child', (last) => last.childElementCount)).toBeGreaterThan(0);
+  await settled(page);
+  expect(await arranged(page)).toEqual(left);
+  // Whoever has looked again means the row that is there now.
+  await page.waitForTimeout(800);
+  await atOnce(page);
+  await tapAt(fingers, cross);
+  await expect.poll(() => drawn(page)).toHaveLength(12);
 });
 
 test('what is being typed outlives the table around it', async () => {

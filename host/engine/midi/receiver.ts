@@ -55,6 +55,7 @@ type Raw = [status: number, first: number, second: number];
 const SUSTAIN = 64;
 const ALL_SOUND_OFF = 120;
 const RESET_CONTROLLERS = 121;
+const LOCAL_CONTROL = 122;
 const ALL_NOTES_OFF = 123;
 /** How long the second of a pair may take, and how long a hand that turns a controller may pause, in ms. */
 const PAIR = 10;
@@ -102,7 +103,7 @@ export class Receiver {
     else if (kind === 0xb0 && first === ALL_SOUND_OFF) this.release(source);
     else if (kind === 0xb0 && first >= ALL_NOTES_OFF) this.liftAll(source);
     else if (kind === 0xb0 && first === RESET_CONTROLLERS) this.rest(device.key, channel);
-    else {
+    else if (kind !== 0xb0 || first !== LOCAL_CONTROL) {
       const controls = this.readerOf(source).read(status, first, second);
       if (this.learn && this.catches(source, channel, controls)) return;
       this.move(device, channel, controls, [status, first, second]);
