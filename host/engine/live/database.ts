@@ -31,7 +31,8 @@ async function patience(): Promise<null> {
 
 /** Chromium counts what it allows, and tells of a disk that is full in other words, for Blobs in others again. */
 export const isFull = (error: unknown): boolean =>
-  error instanceof Error && (error.name === 'QuotaExceededError' || /NO_SPACE|write blobs/.test(error.message));
+  error instanceof Error &&
+  (error.name === 'QuotaExceededError' || /NO_SPACE|write blobs \(IOError/.test(error.message));
 
 /** Whoever asks decides what a failure means, and not the transaction around it. */
 export const asPromise = <T>(request: IDBRequest<T>): Promise<T> =>
