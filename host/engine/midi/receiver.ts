@@ -102,11 +102,20 @@ export class Receiver {
     else if (kind === 0x80 || kind === 0x90) this.lift(source, first);
     else if (kind === 0xb0 && first === ALL_SOUND_OFF) this.release(source);
     else if (kind === 0xb0 && first >= ALL_NOTES_OFF) this.liftAll(source);
-    else if (kind === 0xb0 && first === RESET_CONTROLLERS) this.rest(device.key, channel);
+    else if (kind === 0xb0 && first === RESET_CONTROLLERS) this.reset(device, channel);
     else if (kind !== 0xb0 || first !== LOCAL_CONTROL) {
       const controls = this.readerOf(source).read(status, first, second);
       if (this.learn && this.catches(source, channel, controls)) return;
       this.move(device, channel, controls, [status, first, second]);
+    }
+  }
+
+  /** Instruments hear of it, too: they know more controllers than are followed here. It is no controller itself. */
+  private reset(device: MidiDevice, channel: number): void {
+    this.rest(device.key, channel);
+    for (const pad of hearers(this.scene(), device, channel)) {
+      const passes = isMidiTrack(pad) && !this.isOwn(pad, device, channel);
+      if (passes) this.sender.through(pad.id, [[0xb0, RESET_CONTROLLERS, 0]]);
     }
   }
 

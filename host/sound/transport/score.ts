@@ -107,9 +107,10 @@ export function scoreOf(list: StepList, timing: TrackTiming): Score {
     const step = list[cell];
     if (step?.active && step.chance !== 0) hits.push(...hitsOf(step, cell, timing));
   }
-  // Of notes that start together the lowest comes first: it is the one that a mono track plays.
+  // Of notes that start together the lowest comes first: it is the one that a mono track plays. Of one that was played into
+  // its cell again and again the latest does.
   hits.sort(
-    (one, other) => one.time - other.time || one.note - other.note || one.cell - other.cell || one.id - other.id,
+    (one, other) => one.time - other.time || one.note - other.note || one.cell - other.cell || other.id - one.id,
   );
   const score: Score = {
     steps,

@@ -211,6 +211,7 @@ export class Sequencer implements ArpScene {
     const lowest = leap ? from - cellBeats * 0.375 : from;
     let starts = 0;
     let looks = 0;
+    let last: Hit | null = null;
     for (let loop = Math.max(0, Math.floor((lowest - latest) / beats)); loop * beats + earliest < to; loop++) {
       const top = loop * beats;
       for (let i = firstFrom(hits, lowest, top); i < hits.length; i++) {
@@ -227,6 +228,9 @@ export class Sequencer implements ArpScene {
         if (!this.turnsUp(hit, line, loop)) continue;
         const heard = this.heardAs(hit, line, loop);
         if (heard?.loop === loop) continue;
+        // The same note once more.
+        if (last?.time === hit.time && last.note === hit.note) continue;
+        last = hit;
         starts++;
         const whole = heard && heard.lasts * cellBeats;
         this.strike(line, whole === null ? hit : { ...hit, beats: whole, wholeBeats: whole }, time);
