@@ -54,6 +54,8 @@ export class Compressor implements Effect {
   private release = 1;
   private readonly meanShare: number;
   private fresh = true;
+  /** Between silence and the first sound that has got its lift: a short one would be over before that came slowly. */
+  private waking = true;
 
   constructor(private readonly rate: number) {
     this.meanShare = 1 - exp(-LOOK / (0.01 * rate));
@@ -125,6 +127,7 @@ export class Compressor implements Effect {
       this.aim();
       const goal = scratch[0];
       gainDb += (this.presses(goal, gainDb) ? attack : release) * (goal - gainDb);
+      if (this.waking && goal !== 0 && Math.abs(goal - gainDb) < 1) this.waking = false;
       makeupNow += makeupStep * (end - at);
       scratch[0] = gainDb;
       dbToGainAt(scratch, 0);
@@ -145,7 +148,7 @@ export class Compressor implements Effect {
 
   /** Whether a sound has come that the gain answers. What was lifted comes down as fast as what is pressed. */
   private presses(goal: number, gainDb: number): boolean {
-    return this.direction > 0 ? goal > gainDb : goal < gainDb;
+    return this.waking || (this.direction > 0 ? goal > gainDb : goal < gainDb);
   }
 
   /** Turns the level in `scratch` into the gain that it asks for, in dB. */
@@ -157,6 +160,7 @@ export class Compressor implements Effect {
     scratch[0] = Math.max(scratch[0], FLOOR);
     gainToDbAt(scratch, 0);
     const levelDb = scratch[0];
+    if (up > 1 && levelDb <= LOWEST_UP) this.waking = true;
     const over = levelDb - threshold;
     // The same curve as `reduction`, which would leave garbage here.
     let less = 0;
@@ -172,6 +176,7 @@ export class Compressor implements Effect {
 
   /** It lets go as if it heard the silence, though one look at the level has to do for all of it. */
   skip(frames: number): void {
+    this.waking = true;
     const { memory, detect, attack, release, meanShare } = this;
     const makeup = this.knobs[COMP.makeup];
     if (memory[PEAK] > 0 || memory[GAIN_DB] !== 0) {
@@ -208,6 +213,7 @@ export class Compressor implements Effect {
   clear(): void {
     this.memory.fill(0);
     this.fresh = true;
+    this.waking = true;
   }
 
   widen(): void {}

@@ -6,18 +6,21 @@ import { dbToGainAt } from '../maths';
 import { type Effect, KNOB, onePole, STRETCH, settled } from './effect';
 
 const REACH_DB = 12;
-/** Followers: quick, slow to rise, slow to fall, and the gain that was reached. */
+/** Followers: quick, slow to rise, slow to fall; the gain that was reached; frames for which the last peak stands. */
 const QUICK = 0;
 const RISING = 1;
 const FALLING = 2;
 const GAIN = 3;
+const STANDS = 4;
 /** Frames between two looks at the followers. */
 const LOOK = 8;
+/** Seconds for which a peak stands, or the gain would move within each cycle of a bass. */
+const PEAK_SECONDS = 0.015;
 const scratch = new Float64Array(1);
 const silence = new Float32Array(STRETCH);
 
 export class Transient implements Effect {
-  private readonly memory = new Float64Array(4);
+  private readonly memory = new Float64Array(5);
   private readonly quickUp: number;
   private readonly slowUp: number;
   private readonly down: number;
@@ -41,17 +44,20 @@ export class Transient implements Effect {
   }
 
   render(left: Float32Array, right: Float32Array | null, from: number, to: number): void {
-    const { memory, quickUp, slowUp, down, bodyDown } = this;
+    const { memory, quickUp, slowUp, down, bodyDown, rate } = this;
     let quick = memory[QUICK];
     let rising = memory[RISING];
     let falling = memory[FALLING];
     let gain = memory[GAIN];
+    let stands = memory[STANDS];
     for (let at = from; at < to; at += LOOK) {
       const end = Math.min(to, at + LOOK);
       for (let i = at; i < end; i++) {
         let size = Math.abs(left[i]);
         if (right !== null) size = Math.max(size, Math.abs(right[i]));
-        quick += (size > quick ? quickUp : down) * (size - quick);
+        if (size >= quick) stands = PEAK_SECONDS * rate;
+        if (size > quick) quick += quickUp * (size - quick);
+        else if (--stands < 0) quick += down * (size - quick);
         rising += (quick > rising ? slowUp : down) * (quick - rising);
         falling += (quick > falling ? quickUp : bodyDown) * (quick - falling);
       }
@@ -72,6 +78,7 @@ export class Transient implements Effect {
     memory[RISING] = settled(rising);
     memory[FALLING] = settled(falling);
     memory[GAIN] = gain;
+    memory[STANDS] = stands;
   }
 
   clear(): void {

@@ -155,3 +155,17 @@ test('keys play through a count-in, and join the music where it begins', () => {
   const frames = player.run(BAR + 2 * CELL).map(([frame]) => frame);
   expect(frames).toEqual([64_000, 70_000, 76_000, 82_000, 88_000, 94_000, BAR, BAR + CELL, BAR + 2 * CELL]);
 });
+
+test('an arpeggio goes on when its track gets longer cells, however long it has played', () => {
+  const spec = (steps: number) =>
+    project({
+      kits: { kit1: { pad1: { padType: 'poly', arpEnabled: true } } },
+      patterns: [{ tracks: { pad1: { steps } } }],
+    });
+  const player = new Player(spec(16));
+  player.send(['transportPlay', 0, false]);
+  player.press('pat1');
+  player.run(8.5 * BAR);
+  player.take(spec(8));
+  expect(player.run(9.5 * BAR).length).toBeGreaterThan(6);
+});

@@ -109,7 +109,7 @@ export class Arpeggiator {
       this.take(pad, this.override);
       if (!this.settings.enabled) this.clear(true);
     }
-    const joins = leap || this.astray || this.clock === null;
+    const joins = leap || this.astray || this.clock === null || score?.cellBeats !== this.score?.cellBeats;
     this.clock = clock;
     this.score = score;
     if (!clock || !this.settings.sync || this.next === Number.POSITIVE_INFINITY) return;

@@ -18,6 +18,7 @@ export interface Span {
 export interface Heard {
   readonly track: number;
   readonly loop: number;
+  readonly beats: number;
   readonly cell: number;
   readonly position: number;
   readonly note: number;

@@ -204,3 +204,12 @@ describe('pitch and ends', () => {
     expect(listener.lengths()[0].to).toBeLessThan(CELL + 64);
   });
 });
+
+test('a chord that was played into one cell again and again sounds whole, as it was played last', () => {
+  const chord = [60, 64, 67, 71];
+  const takes = Array.from({ length: 10 }, (_, take) => chord.map((pitch) => note(pitch, { velocity: take / 10 })));
+  const listener = one({ cells: cells(16, { 0: step(takes.flat()) }) });
+  listener.run(CELL);
+  const notes = listener.heard.filter(({ kind }) => kind === EVENT.noteOn);
+  expect(notes.map(({ args }) => [args[2], args[3]])).toEqual(chord.map((pitch) => [pitch, expect.closeTo(0.9)]));
+});

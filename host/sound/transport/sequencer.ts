@@ -18,7 +18,7 @@ import { NOTE_FLAG } from '../events';
 import { hash32 } from '../maths';
 import { Arpeggiator, type ArpScene } from './arpeggiator';
 import type { Course, Heard, Span } from './course';
-import { cellPlace } from './grid';
+import { cellPlace, cellTime } from './grid';
 import type { Notes, Sink } from './notes';
 import { type Hit, type Odds, type Score, scoreOf } from './score';
 import { patternOf } from './song';
@@ -206,7 +206,7 @@ export class Sequencer implements ArpScene {
   }
 
   private playLine(line: Line, { from, to, leap, end }: Span): void {
-    const { hits, beats, cellBeats, earliest, latest } = line.score;
+    const { hits, steps, beats, swing, cellBeats, earliest, latest } = line.score;
     // A note may lie a quarter cell before its own, and swing stretches cells by half.
     const lowest = leap ? from - cellBeats * 0.375 : from;
     let starts = 0;
@@ -232,8 +232,11 @@ export class Sequencer implements ArpScene {
         if (last?.time === hit.time && last.note === hit.note) continue;
         last = hit;
         starts++;
-        const whole = heard && heard.lasts * cellBeats;
-        this.strike(line, whole === null ? hit : { ...hit, beats: whole, wholeBeats: whole }, time);
+        if (!heard) this.strike(line, hit, time);
+        else {
+          const over = cellTime(hit.cell + hit.position + heard.lasts, steps, swing) * cellBeats;
+          this.strike(line, { ...hit, beats: over - hit.time, wholeBeats: over - hit.time }, time);
+        }
       }
     }
   }
@@ -271,7 +274,9 @@ export class Sequencer implements ArpScene {
     let held: Heard | null = null;
     for (let i = 0; i < this.course.heard.length; i++) {
       const one = this.course.heard[i];
-      if (one.track !== line.track.number || one.cell !== hit.cell || one.note !== hit.note) continue;
+      // In a loop of another length its number means another time.
+      if (one.track !== line.track.number || one.beats !== line.score.beats) continue;
+      if (one.cell !== hit.cell || one.note !== hit.note) continue;
       if (Math.abs(one.position - hit.position) >= 1e-3) continue;
       if (one.loop === loop) return one;
       if (this.course.clock.frameAt(loop * line.score.beats + hit.time) < one.until + this.rate) held = one;
@@ -280,12 +285,12 @@ export class Sequencer implements ArpScene {
   }
 
   /** A note that a key has just played into a loop of its track. */
-  keepQuiet(line: Line, note: Omit<Heard, 'track'>): Heard {
+  keepQuiet(line: Line, note: Omit<Heard, 'track' | 'beats'>): Heard {
     const { number: track } = line.track;
     const lately = this.course.heard.filter(
       (one) => one.until === Number.POSITIVE_INFINITY || one.track !== track || one.loop >= note.loop - 1,
     );
-    const heard = { ...note, track };
+    const heard = { ...note, track, beats: line.score.beats };
     this.course.heard = [...lately, heard];
     return heard;
   }
