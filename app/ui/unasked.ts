@@ -11,7 +11,7 @@ const LINE = 1000;
 let stage: Element | null = null;
 let playedAt = Number.NEGATIVE_INFINITY;
 
-for (const name of ['pointerdown', 'pointerup'] as const) {
+for (const name of ['pointerdown', 'pointerup', 'pointercancel'] as const) {
   globalThis.document?.addEventListener(
     name,
     ({ target }) => {

@@ -5,8 +5,9 @@ import { idsOf } from './redrawn';
 
 /** Nobody aims at something new in less time. */
 const UNSEEN_MS = 250;
-/** A finger that goes on tapping in one place comes back within this time, and looks at nothing new. */
+/** A finger that goes on tapping in one place comes back within this time and distance, and looks at nothing new. */
 const SERIES_MS = 700;
+const SERIES_PX = 24;
 
 interface Surface {
   /** When it was first painted. */
@@ -17,20 +18,27 @@ interface Surface {
   readonly edge?: number;
 }
 
+interface Spot {
+  readonly x: number;
+  readonly y: number;
+}
+
 /** A list whose rows have moved. */
 interface Shift {
   /** When it was first painted so. */
   at: number;
   /** Where they stood before, in the window. */
   readonly stood: readonly DOMRect[];
-  /** Where rows have gone and those above them have come down, and when it was last pressed there. */
-  readonly sunk: readonly DOMRect[];
+  /** Where a row has gone from under the finger and those above it have come down, and when it was last pressed there. */
+  readonly sunk: Spot | null;
   pressedAt: number;
 }
 
 /** Parts around a list that stay where they are when it moves. */
 const PINNED = '.sb-tabs, .sb-sticky-head, .pads-row, .kb-row';
 
+/** Where a finger came down last, in the window, and on what: a menu may have lain over a list. */
+let pressed: Spot & { readonly on?: WeakRef<Node> } = { x: -1, y: -1 };
 const surfaces = new WeakMap<Element, Surface>();
 const shifts = new WeakMap<Element, Shift>();
 /** Drawn in place of others, and not yet noticed. */
@@ -71,15 +79,21 @@ export function redrawRows(list: Element, rows: string, draw: () => void): void 
     );
   const before = places();
   const { scrollTop } = list;
+  const isPressed = list.contains(pressed.on?.deref() ?? null);
   draw();
   const now = before.size > 0 ? places() : before;
   // A list that is scrolled to its end comes to stand a fraction of a pixel elsewhere.
   const hasMoved = (id: string, { top }: DOMRect) => Math.abs((now.get(id)?.top ?? top) - top) > 1;
   const stood = [...before].flatMap(([id, box]) => (hasMoved(id, box) ? box : []));
   if (stood.length === 0) return;
-  const sinks = list.scrollTop < scrollTop - 1;
-  const sunk = sinks ? [...before].flatMap(([id, box]) => (now.has(id) ? [] : box)) : [];
-  const shift: Shift = { at: Number.POSITIVE_INFINITY, stood, sunk, pressedAt: performance.now() };
+  const isUnder = ([id, { top, bottom }]: [string, DOMRect]) => !now.has(id) && top <= pressed.y && pressed.y < bottom;
+  const sinks = list.scrollTop < scrollTop - 1 && isPressed && [...before].some(isUnder);
+  const shift: Shift = {
+    at: Number.POSITIVE_INFINITY,
+    stood,
+    sunk: sinks ? pressed : null,
+    pressedAt: performance.now(),
+  };
   shifts.set(list, shift);
   whenPainted((at) => {
     shift.at = at;
@@ -108,7 +122,8 @@ export function isUnseen(target: Element, pressedAt: number, x = 0, y = 0): bool
     if (shift && !isPart(target, PINNED)) {
       const isIn = ({ top, bottom }: DOMRect) => top <= y && y < bottom;
       if (pressedAt - shift.at < UNSEEN_MS && shift.stood.some(isIn)) return true;
-      if (pressedAt - shift.pressedAt < SERIES_MS && shift.sunk.some(isIn)) {
+      const isNear = shift.sunk && Math.hypot(x - shift.sunk.x, y - shift.sunk.y) < SERIES_PX;
+      if (isNear && pressedAt - shift.pressedAt < SERIES_MS) {
         shift.pressedAt = pressedAt;
         return true;
       }
@@ -121,6 +136,10 @@ export function isUnseen(target: Element, pressedAt: number, x = 0, y = 0): bool
 }
 
 if (globalThis.document) {
+  const note = ({ clientX: x, clientY: y, target }: PointerEvent) => {
+    pressed = { x, y, on: target instanceof Node ? new WeakRef(target) : undefined };
+  };
+  document.addEventListener('pointerdown', note, true);
   new MutationObserver((changes) => {
     for (const node of changes.flatMap(({ addedNodes }) => [...addedNodes])) {
       if (node instanceof Element && !redrawn.delete(node)) appears(node);

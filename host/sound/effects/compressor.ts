@@ -45,6 +45,7 @@ export class Compressor implements Effect {
   /** By `COMP`. */
   private readonly knobs = new Float64Array(COMP_KNOBS);
   private detect = 0;
+  private levelDb = LOWEST_UP;
   private up = 1;
   private range = 1000;
   private direction = -1;
@@ -54,8 +55,6 @@ export class Compressor implements Effect {
   private release = 1;
   private readonly meanShare: number;
   private fresh = true;
-  /** Between silence and the first sound that has got its lift: a short one would be over before that came slowly. */
-  private waking = true;
 
   constructor(private readonly rate: number) {
     this.meanShare = 1 - exp(-LOOK / (0.01 * rate));
@@ -126,8 +125,7 @@ export class Compressor implements Effect {
       scratch[0] = peak + detect * (Math.sqrt(2 * mean) - peak);
       this.aim();
       const goal = scratch[0];
-      gainDb += (this.presses(goal, gainDb) ? attack : release) * (goal - gainDb);
-      if (this.waking && goal !== 0 && Math.abs(goal - gainDb) < 1) this.waking = false;
+      gainDb += (this.answers(goal, gainDb) ? attack : release) * (goal - gainDb);
       makeupNow += makeupStep * (end - at);
       scratch[0] = gainDb;
       dbToGainAt(scratch, 0);
@@ -146,9 +144,11 @@ export class Compressor implements Effect {
     memory[MAKEUP] = makeup;
   }
 
-  /** Whether a sound has come that the gain answers. What was lifted comes down as fast as what is pressed. */
-  private presses(goal: number, gainDb: number): boolean {
-    return this.waking || (this.direction > 0 ? goal > gainDb : goal < gainDb);
+  /** Whether a sound has come that the gain answers. Otherwise it lets go. */
+  private answers(goal: number, gainDb: number): boolean {
+    if (goal > gainDb) return goal > 0;
+    // What was lifted comes down as fast as what is pressed, but not for silence: the next note is as soft.
+    return this.direction < 0 && !(gainDb > 0 && this.levelDb < LOWEST_UP + 10);
   }
 
   /** Turns the level in `scratch` into the gain that it asks for, in dB. */
@@ -160,7 +160,7 @@ export class Compressor implements Effect {
     scratch[0] = Math.max(scratch[0], FLOOR);
     gainToDbAt(scratch, 0);
     const levelDb = scratch[0];
-    if (up > 1 && levelDb <= LOWEST_UP) this.waking = true;
+    this.levelDb = levelDb;
     const over = levelDb - threshold;
     // The same curve as `reduction`, which would leave garbage here.
     let less = 0;
@@ -176,7 +176,6 @@ export class Compressor implements Effect {
 
   /** It lets go as if it heard the silence, though one look at the level has to do for all of it. */
   skip(frames: number): void {
-    this.waking = true;
     const { memory, detect, attack, release, meanShare } = this;
     const makeup = this.knobs[COMP.makeup];
     if (memory[PEAK] > 0 || memory[GAIN_DB] !== 0) {
@@ -197,7 +196,7 @@ export class Compressor implements Effect {
       this.aim();
       const goal = scratch[0];
       const gainDb = memory[GAIN_DB];
-      memory[GAIN_DB] = settled(goal + (this.presses(goal, gainDb) ? attackLeft : releaseLeft) * (gainDb - goal));
+      memory[GAIN_DB] = settled(goal + (this.answers(goal, gainDb) ? attackLeft : releaseLeft) * (gainDb - goal));
     }
     scratch[0] = memory[GAIN_DB];
     dbToGainAt(scratch, 0);
@@ -213,7 +212,6 @@ export class Compressor implements Effect {
   clear(): void {
     this.memory.fill(0);
     this.fresh = true;
-    this.waking = true;
   }
 
   widen(): void {}

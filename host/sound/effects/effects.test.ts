@@ -11,6 +11,7 @@ import {
   SYNC_DIVISIONS,
 } from '../../../vocabulary/index';
 import { Random } from '../maths';
+import { Compressor } from './compressor';
 import { type Feed, KitChain } from './kit_chain';
 import { FX, FX_RANGES, KIT_FX_KEYS } from './kit_fx';
 import { PadFx } from './pad_fx';
@@ -464,6 +465,28 @@ test('an open gate stands still: a tone comes through a gated reverb as even as 
   };
   expect(unrest('plate')).toBeLessThan(1.05);
   expect(unrest('gated')).toBeLessThan(1.05);
+});
+
+test('what lifts soft notes lifts them behind a rest, too, and is gone when a loud one comes', () => {
+  const peaksOf = (db: readonly number[]) => {
+    const press = new Compressor(48000);
+    press.setUpward(4);
+    press.set(Float64Array.of(-24, 1, 0, 0.01, 0.15, 1), 0);
+    return db.map((level) => {
+      let peak = 0;
+      for (let n = 0; n < 150; n++) {
+        // 50 ms of it in each 200.
+        const size = n < 38 ? 10 ** (level / 20) : 0;
+        const block = Float32Array.from({ length: 64 }, (_, i) => size * Math.sin((2 * Math.PI * i) / 64));
+        press.render(block, block.slice(), 0, 64);
+        if (n > 15) peak = Math.max(peak, ...block);
+      }
+      return 20 * Math.log10(peak);
+    });
+  };
+  const [, , soft, loud] = peaksOf([-40, -40, -40, -10]);
+  expect(soft).toBeGreaterThan(-34);
+  expect(loud).toBeLessThan(-8);
 });
 
 test('nothing passes the ceiling of the limiter, and what stays below is only late', () => {
