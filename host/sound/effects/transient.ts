@@ -55,7 +55,8 @@ export class Transient implements Effect {
       for (let i = at; i < end; i++) {
         let size = Math.abs(left[i]);
         if (right !== null) size = Math.max(size, Math.abs(right[i]));
-        if (size >= quick) stands = PEAK_SECONDS * rate;
+        // The cycles of a steady bass are not quite as high as each other.
+        if (size >= 0.9 * quick) stands = PEAK_SECONDS * rate;
         if (size > quick) quick += quickUp * (size - quick);
         else if (--stands < 0) quick += down * (size - quick);
         rising += (quick > rising ? slowUp : down) * (quick - rising);

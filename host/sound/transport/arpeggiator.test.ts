@@ -156,16 +156,20 @@ test('keys play through a count-in, and join the music where it begins', () => {
   expect(frames).toEqual([64_000, 70_000, 76_000, 82_000, 88_000, 94_000, BAR, BAR + CELL, BAR + 2 * CELL]);
 });
 
-test('an arpeggio goes on when its track gets longer cells, however long it has played', () => {
+test('an arpeggio goes on when its track gets other cells, and repeats no tick', () => {
   const spec = (steps: number) =>
     project({
       kits: { kit1: { pad1: { padType: 'poly', arpEnabled: true } } },
       patterns: [{ tracks: { pad1: { steps } } }],
     });
-  const player = new Player(spec(16));
-  player.send(['transportPlay', 0, false]);
-  player.press('pat1');
-  player.run(8.5 * BAR);
-  player.take(spec(8));
-  expect(player.run(9.5 * BAR).length).toBeGreaterThan(6);
+  for (let at = 0; at < CELL; at += CELL / 16) {
+    const player = new Player(spec(16));
+    player.send(['transportPlay', 0, false]);
+    player.press('pat1');
+    player.run(8.5 * BAR + at);
+    player.take(spec(8));
+    const frames = player.run(9.5 * BAR).map(([frame]) => frame);
+    expect(frames.length).toBeGreaterThan(6);
+    expect(Math.min(...frames.slice(1).map((frame, n) => frame - frames[n]))).toBeGreaterThanOrEqual(CELL);
+  }
 });

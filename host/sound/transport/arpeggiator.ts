@@ -55,6 +55,8 @@ export class Arpeggiator {
   private joined = 0;
   /** On the grid anew, it has to find its place there first. */
   private astray = false;
+  /** Moment of the last tick. */
+  private last = Number.NEGATIVE_INFINITY;
   /** The frame at which its settings are read. */
   private at = 0;
   private ticks = 0;
@@ -109,11 +111,13 @@ export class Arpeggiator {
       this.take(pad, this.override);
       if (!this.settings.enabled) this.clear(true);
     }
-    const joins = leap || this.astray || this.clock === null || score?.cellBeats !== this.score?.cellBeats;
+    const joins = leap || this.astray || this.clock === null;
+    const regrids = score?.cellBeats !== this.score?.cellBeats;
     this.clock = clock;
     this.score = score;
     if (!clock || !this.settings.sync || this.next === Number.POSITIVE_INFINITY) return;
     if (joins) this.join(frame);
+    else if (regrids) this.join(frame, this.last);
     else this.next = Math.max(this.joined, this.partFrame(this.part));
   }
 
@@ -228,15 +232,20 @@ export class Arpeggiator {
     return this.clock!.frameAt(cellTime(part / PARTS, steps, swing) * cellBeats);
   }
 
-  /** Within the first quarter of a tick it still sounds, late; after that the next one is waited for. */
-  private join(frame: number): void {
+  /**
+   * Within the first quarter of a tick it still sounds, late; after that the next one is waited for. So it is when the `last`
+   * tick on other cells was so near that it stands for this one.
+   */
+  private join(frame: number, last = Number.NEGATIVE_INFINITY): void {
     const { steps, swing, cellBeats } = this.score!;
     this.at = frameOf(frame);
     this.astray = false;
     const parts = this.rateParts();
     const at = (cellPlace(this.clock!.beatAt(frame) / cellBeats, steps, swing) * PARTS) / parts;
     const tick = Math.floor(at + EXACT);
-    const late = at - tick < 0.25 - EXACT;
+    const begun = this.partFrame(tick * parts);
+    const owed = begun - last > (this.partFrame((tick + 1) * parts) - begun) / 2;
+    const late = owed && at - tick < 0.25 - EXACT;
     this.part = (late ? tick : tick + 1) * parts;
     this.joined = frame;
     this.next = Math.max(frame, this.partFrame(this.part));
@@ -244,6 +253,7 @@ export class Arpeggiator {
 
   private tick(): void {
     const frame = this.next;
+    this.last = frame;
     this.at = frameOf(frame);
     this.forget(frame, false);
     this.hits = 0;

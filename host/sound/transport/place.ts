@@ -74,10 +74,20 @@ export class Place {
     this.end = from + this.passBeats;
   }
 
-  /** The pattern's length has changed. When the place is past the new end already, the next sixteenth ends the pass. */
+  /**
+   * The pattern's length may be another one: the pass goes as far as it would, had it been so from the start. The music runs
+   * on from where it is. A row's own length stays.
+   */
   resize(reached: number): void {
-    const sixteenth = Math.ceil((reached - this.from) * 4 - 1e-9) / 4;
-    this.end = this.from + Math.max(this.passBeats, sixteenth);
+    if (this.length !== null) return;
+    const length = this.passBeats;
+    const top = (this.row?.offset ?? 0) % length;
+    const passes = Math.floor((reached - top) / length + 1e-9);
+    const from = top + passes * length;
+    this.played += from - this.from;
+    this.passes = Math.max(0, passes);
+    this.from = from;
+    this.end = from + length;
   }
 
   /** Drops all that the row has laid over the pattern. Its passes count from here. */
@@ -85,10 +95,7 @@ export class Place {
     this.row = null;
     this.transpose = 0;
     this.length = null;
-    this.passes = 0;
-    const from = Math.floor(reached / this.passBeats + 1e-9) * this.passBeats;
-    this.played += from - this.from;
-    this.from = from;
     this.resize(reached);
+    this.passes = 0;
   }
 }

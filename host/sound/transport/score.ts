@@ -107,10 +107,15 @@ export function scoreOf(list: StepList, timing: TrackTiming): Score {
     const step = list[cell];
     if (step?.active && step.chance !== 0) hits.push(...hitsOf(step, cell, timing));
   }
-  // Of notes that start together the lowest comes first: it is the one that a mono track plays. Of one that was played into
-  // its cell again and again the latest does.
+  // Of notes that start together the lowest comes first: it is the one that a mono track plays. Of one pitch a note that
+  // begins there goes before the roll of an earlier one, and of one that was played into its cell again and again the latest.
   hits.sort(
-    (one, other) => one.time - other.time || one.note - other.note || one.cell - other.cell || other.id - one.id,
+    (one, other) =>
+      one.time - other.time ||
+      one.note - other.note ||
+      one.nth - other.nth ||
+      one.cell - other.cell ||
+      other.id - one.id,
   );
   const score: Score = {
     steps,

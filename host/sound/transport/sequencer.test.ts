@@ -205,6 +205,14 @@ describe('pitch and ends', () => {
   });
 });
 
+test('a hit under the roll of an earlier step keeps its own velocity', () => {
+  const roll = note(60, { velocity: 0.4, length: 4, retrigger: 4 });
+  const listener = one({ cells: cells(16, { 0: step([roll]), 2: step([note(60, { velocity: 0.9 })]) }) });
+  listener.run(4 * CELL);
+  const notes = listener.heard.filter(({ kind }) => kind === EVENT.noteOn);
+  expect(notes.map(({ args }) => args[3])).toEqual([0.4, 0.4, 0.9, 0.4].map((velocity) => expect.closeTo(velocity)));
+});
+
 test('a chord that was played into one cell again and again sounds whole, as it was played last', () => {
   const chord = [60, 64, 67, 71];
   const takes = Array.from({ length: 10 }, (_, take) => chord.map((pitch) => note(pitch, { velocity: take / 10 })));

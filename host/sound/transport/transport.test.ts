@@ -244,15 +244,27 @@ describe('edits while playing', () => {
     expect(listener.run(20 * CELL)).toEqual([[4 * CELL + 4 * 2 * CELL, 68]]);
   });
 
-  test('a pattern that becomes shorter than the place reached ends at the next sixteenth', () => {
-    const listener = new Listener(at(120));
-    listener.transport.play(false);
-    listener.run(9.5 * CELL);
-    listener.transport.stage({ ...at(120, 1), patterns: [{ ...at(120, 1).patterns[0], chainMode: 'chain' }] }, 2);
-    listener.run(10 * CELL - 64);
-    expect(trail(listener).playing).toBe(1);
-    listener.run(10 * CELL + 64);
-    expect(trail(listener).playing).toBe(0);
+  test('a pattern of another length is heard, and ends, as if it had been so from the start', () => {
+    const pad2 = { cells: cells(16, { 0: step([72]) }) };
+    const spec = (patternBeats: number, chainRepeat: number) =>
+      project({
+        patterns: [
+          { ...at(120).patterns[0], patternBeats, chainMode: 'chain', chainRepeat, chainNext: 'pat2' },
+          { tracks: { pad2 } },
+        ],
+      });
+    for (const [before, after, repeats] of [
+      [8, 4, 2],
+      [4, 3, 4],
+      [3, 4, 3],
+      [4, 8, 2],
+    ]) {
+      const [fresh, changed] = [new Listener(spec(after, repeats)), new Listener(spec(before, repeats))];
+      for (const { transport } of [fresh, changed]) transport.play(false);
+      changed.run(21.5 * CELL);
+      changed.transport.stage(spec(after, repeats), 2);
+      expect(changed.run(80 * CELL), `${before} to ${after} beats`).toEqual(fresh.run(80 * CELL));
+    }
   });
 
   test('the playing pattern is deleted: the current one plays from its top, and a cue for a gone one is dropped', () => {
@@ -334,6 +346,26 @@ describe('count-in and a rebuilt stream', () => {
     expect(playheadOf(listener.transport)[1]).toBe(-1);
     listener.run(32 * 144000 + 64);
     expect(playheadOf(listener.transport)[1]).toBe(0);
+  });
+
+  test('clicks go on at once, each in its time, when the meter gets other beats', () => {
+    const spec = (timeSigDen: number) => project({ info: { timeSigNum: 4, timeSigDen } });
+    for (const [before, after, heard] of [
+      [8, 4, [36, 40, 44]],
+      [4, 8, [36, 38, 40, 42, 44]],
+    ] as const) {
+      const listener = new Listener(spec(before));
+      const { transport } = listener;
+      apply(transport, 1, ['setMetronomeConfig', true, false, 1, true]);
+      apply(transport, 2, ['setUiSelection', '', -1, true]);
+      transport.play(false);
+      listener.run(33 * CELL);
+      const clicks: number[] = [];
+      transport.metronome.click = (frame) => clicks.push(frame / CELL);
+      transport.stage(spec(after), 3);
+      listener.run(45 * CELL);
+      expect(clicks).toEqual(heard);
+    }
   });
 
   test('the transport goes on in another audio thread, its cue kept, and never says that it stopped', () => {

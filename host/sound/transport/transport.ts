@@ -189,7 +189,9 @@ export class Transport {
     this.project = project;
     this.gen = gen;
     this.moves++;
-    this.metronome.tuning = project.info.baseTuning;
+    const { baseTuning, timeSigDen } = project.info;
+    this.metronome.tuning = baseTuning;
+    if (before) this.nextClick = Math.ceil((this.nextClick * timeSigDen) / before.info.timeSigDen - 1e-9);
     if (placeOfRow(project, this.pointer) < 0) this.pointer = null;
     if (placeOfRow(project, this.course.queued) < 0) this.course.queued = null;
     if (!patternOf(project, this.course.cue)) this.course.cue = null;

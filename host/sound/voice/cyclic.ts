@@ -290,7 +290,7 @@ export function addWave(
  */
 function wildness(feedback: number): number {
   const quarter = feedback * feedback * feedback * feedback;
-  return quarter * quarter * quarter;
+  return quarter ** 10;
 }
 
 /**
