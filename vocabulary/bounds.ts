@@ -61,7 +61,7 @@ export const PAD_EFFECT_TYPES = [
   'delay',
   'reverb',
 ] as const satisfies readonly ChoiceOf<'effect2Type'>[];
-/** Effects of the Shaper: those that keep no state, so that every voice can have its own. In the order offered. */
+/** Effects of the Shaper: those that are light enough for every voice to have its own. In the order offered. */
 export const INSERT_EFFECT_TYPES = [
   'none',
   'overdrive',

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { cos, dbToGain, exp, exp2, gainToDb, hash32, ln, log2, pow, Random, sin, tan, tanh } from './maths';
+import { cos, dbToGain, exp, exp2, gainToDb, hash32, ln, log2, pow, Random, sin, tan } from './maths';
 
 test.each([
   ['sin', sin, Math.sin, -700, 700],
@@ -9,7 +9,6 @@ test.each([
   ['exp2', exp2, (x: number) => 2 ** x, -200, 200],
   ['log2', log2, Math.log2, 1e-9, 1e6],
   ['ln', ln, Math.log, 1e-9, 3],
-  ['tanh', tanh, Math.tanh, -9, 9],
   ['pow', (x: number) => pow(x, 2.7), (x: number) => x ** 2.7, 0, 50],
   ['decibels', (x: number) => gainToDb(dbToGain(x)), (x: number) => x, -200, 60],
 ])('%s agrees with the platform to eleven digits', (_name, ours, theirs, from, to) => {

@@ -183,11 +183,6 @@ export function pow(x: number, y: number): number {
   return exp2(y * log2(x));
 }
 
-export function tanh(x: number): number {
-  if (Math.abs(x) < 0.01) return x - (x * x * x) / 3 + (2 * x * x * x * x * x) / 15;
-  return 1 - 2 / (exp2(2 * LOG2_E * x) + 1);
-}
-
 export function dbToGainAt(io: Float64Array, at: number): void {
   io[at] *= DB_TO_LOG2;
   exp2At(io, at);

@@ -14,7 +14,7 @@ export interface Span {
   end: number;
 }
 
-/** A note that was recorded into the loop now playing: it was heard from the key, so the cell keeps quiet once. */
+/** A note that was recorded: it was heard from the key, so its cell keeps quiet in that loop and knows in the next how long it is. */
 export interface Heard {
   readonly track: number;
   readonly loop: number;

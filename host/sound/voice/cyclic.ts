@@ -3,7 +3,7 @@
  * is at most two reads, so one loop serves an undisturbed wave and another everything that bends its phase.
  */
 import { OSC_TYPE_IDS } from '../../../vocabulary/index';
-import { TAU } from '../maths';
+import { pow, TAU } from '../maths';
 import { otherWave, RUN, run } from './buffers';
 import { CORNER } from './corner';
 import { copyAt, SAW, SINE, SQUARE, TABLE, TRIANGLE } from './tables';
@@ -289,8 +289,7 @@ export function addWave(
  * them do, and the wave breaks up into noise.
  */
 function wildness(feedback: number): number {
-  const quarter = feedback * feedback * feedback * feedback;
-  return quarter ** 10;
+  return pow(feedback, 40);
 }
 
 /**
