@@ -114,6 +114,7 @@ export class AppSidebar {
         id: 'sb-title-input',
         class: 'sb-title-input',
         placeholder,
+        'aria-label': 'Name',
       },
       container,
     );

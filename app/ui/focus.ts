@@ -100,12 +100,12 @@ export function typedIn(): HTMLInputElement | null {
   return field && before.has(field) ? field : null;
 }
 
-/** Takes back what was typed in the field that has the focus. Answers whether there is one. */
+/** Takes back what was typed in the field that has the focus; notes stay, for they may be long. Answers whether there is one. */
 export function leaveField(): boolean {
   const field = typedIn();
   if (!field) return false;
   const text = before.get(field)!;
-  if (field.value !== text) {
+  if (field.value !== text && field.localName !== 'textarea') {
     field.value = text;
     field.dispatchEvent(new Event('input', { bubbles: true }));
   }

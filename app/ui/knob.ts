@@ -6,6 +6,7 @@ import { ccPositionStep, clampIndex, detentAt, indexForValue, intSteps } from '.
 import { createEl, SVG_NS, textEl } from './html';
 import { isDoubleTap } from './pointers';
 import { inNameOf } from './speaker';
+import { deviceTurns } from './turns';
 import { type CcConfig, openValueDialog, type ValueUnit } from './value_dialog';
 
 export type KnobValue = number | string;
@@ -87,6 +88,7 @@ interface Press {
   /** 0..1 of the travel. Runs on freely and is never set back to a snapped entry. */
   position: number;
   changing: boolean;
+  readonly turns: number;
 }
 
 /** `V` is what the knob answers: numbers, or the texts of its `values`. */
@@ -270,7 +272,8 @@ export class Knob<V = number> {
   }
 
   private _grab(finger: Press['finger'], { clientX: x, clientY: y }: PointXY, time: number): void {
-    this.press = { finger, startX: x, startY: y, x, y, time, gain: 1, position: this._position(), changing: false };
+    const start = { startX: x, startY: y, x, y, time, turns: deviceTurns() };
+    this.press = { finger, ...start, gain: 1, position: this._position(), changing: false };
     this._followPress(true);
     this.el.classList.add('knob-grabbed');
     this.options.onGrab?.();
@@ -346,7 +349,7 @@ export class Knob<V = number> {
   private _turn({ clientX: x, clientY: y }: PointXY, time: number): boolean {
     const { press } = this;
     if (!press) return false;
-    if (!this.svg.isConnected) {
+    if (!this.svg.isConnected || press.turns !== deviceTurns()) {
       this._letGo();
       return false;
     }

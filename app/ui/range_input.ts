@@ -8,6 +8,7 @@ import { createEl, textEl, wireDialogDismiss } from './html';
 import { createNumberField, readNumber, signedNumberField } from './number_field';
 import { deliver } from './redrawn';
 import { inNameOf } from './speaker';
+import { deviceTurns } from './turns';
 
 /** A checkbox in the value dialog that carries something else along with the value. */
 export interface RangeCheck {
@@ -104,22 +105,26 @@ export class RangeInput {
   _bind(): void {
     let before = this.value;
     let landed = { x: 0, y: 0 };
+    let turns = 0;
     let keyDown = false;
+    const hasTurned = () => !keyDown && turns !== deviceTurns();
     this.slider.addEventListener('pointerdown', ({ pointerType, clientX: x, clientY: y }) => {
+      turns = deviceTurns();
       if (pointerType !== 'touch' || this.state !== 'resting') return;
       this.state = 'touched';
       landed = { x, y };
     });
     // Only up and down can become a scroll. A quick drag may come as one event, and is heard under the finger too.
     this.slider.addEventListener('pointermove', ({ clientX: x, clientY: y }) => {
-      if (Math.abs(x - landed.x) < Math.abs(y - landed.y) + SIDEWAYS_PX) return;
+      if (hasTurned() || Math.abs(x - landed.x) < Math.abs(y - landed.y) + SIDEWAYS_PX) return;
       if (this.state === 'touched') this.state = 'resting';
       else if (this.state === 'brushed') this._slideTo(this.value);
     });
     this.slider.addEventListener('input', () => {
       const value = Number.parseFloat(this.slider.value);
       if (Number.isNaN(value)) return;
-      if (this.state === 'touched') {
+      if (this.state !== 'resting' && hasTurned()) this._updateDisplay();
+      else if (this.state === 'touched') {
         this.state = 'brushed';
         before = this.value;
         this.setValue(value);

@@ -37,8 +37,9 @@ interface Shift {
 /** Parts around a list that stay where they are when it moves. */
 const PINNED = '.sb-tabs, .sb-sticky-head, .pads-row, .kb-row';
 
-/** Where a finger came down last, in the window, and on what: a menu may have lain over a list. */
-let pressed: Spot & { readonly on?: WeakRef<Node> } = { x: -1, y: -1 };
+/** The newest presses first: where each came down in the window, and on what. The other thumb plays on meanwhile. */
+let presses: readonly (Spot & { readonly on: WeakRef<Node> })[] = [];
+const REMEMBERED = 6;
 const surfaces = new WeakMap<Element, Surface>();
 const shifts = new WeakMap<Element, Shift>();
 /** Drawn in place of others, and not yet noticed. */
@@ -79,15 +80,16 @@ export function redrawRows(list: Element, rows: string, draw: () => void): void 
     );
   const before = places();
   const { scrollTop } = list;
-  const isPressed = list.contains(pressed.on?.deref() ?? null);
+  // A menu may have lain over the list: what counts is what was pressed.
+  const pressed = presses.find(({ on }) => list.contains(on.deref() ?? null));
   draw();
   const now = before.size > 0 ? places() : before;
   // A list that is scrolled to its end comes to stand a fraction of a pixel elsewhere.
   const hasMoved = (id: string, { top }: DOMRect) => Math.abs((now.get(id)?.top ?? top) - top) > 1;
   const stood = [...before].flatMap(([id, box]) => (hasMoved(id, box) ? box : []));
   if (stood.length === 0) return;
-  const isUnder = ([id, { top, bottom }]: [string, DOMRect]) => !now.has(id) && top <= pressed.y && pressed.y < bottom;
-  const sinks = list.scrollTop < scrollTop - 1 && isPressed && [...before].some(isUnder);
+  const isUnder = ([id, { top, bottom }]: [string, DOMRect], { y }: Spot) => !now.has(id) && top <= y && y < bottom;
+  const sinks = list.scrollTop < scrollTop - 1 && pressed && [...before].some((row) => isUnder(row, pressed));
   const shift: Shift = {
     at: Number.POSITIVE_INFINITY,
     stood,
@@ -137,7 +139,7 @@ export function isUnseen(target: Element, pressedAt: number, x = 0, y = 0): bool
 
 if (globalThis.document) {
   const note = ({ clientX: x, clientY: y, target }: PointerEvent) => {
-    pressed = { x, y, on: target instanceof Node ? new WeakRef(target) : undefined };
+    if (target instanceof Node) presses = [{ x, y, on: new WeakRef(target) }, ...presses.slice(0, REMEMBERED - 1)];
   };
   document.addEventListener('pointerdown', note, true);
   new MutationObserver((changes) => {

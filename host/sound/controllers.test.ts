@@ -393,3 +393,23 @@ test.each([
     expect([...velocities(true)]).toEqual([1]);
   },
 );
+
+test('a track that becomes an instrument while it sounds rings out', () => {
+  const inside = instrument();
+  const { kit1 } = inside.kits;
+  const pad: Pad = {
+    ...kit1.pads.pad1,
+    params: { padType: 'poly' },
+    lfos: [{ ...lfo, type: 'retrigger', target: 'filterFreq' }],
+    ccControls: [],
+  };
+  const player = new Player(RATE, 1, 2);
+  player.stage({ ...inside, kits: { kit1: { ...kit1, pads: { pad1: pad } } } }, 1);
+  player.command(1, ['trigger', 0, 'pad1', 0, -1, 1, 60, false, -1, '', -1]);
+  play(player, 0.1);
+  player.stage(instrument(), 2);
+  play(player, 5);
+  const block = new Float32Array(128);
+  player.render(block, block, 128);
+  expect(Math.max(...block)).toBe(0);
+});

@@ -493,7 +493,8 @@ export class Track {
     voice.values = ownValues;
     if (voice.seen !== this.version) {
       voice.seen = this.version;
-      ownValues.set(this.values);
+      // The track may have become an instrument under its last notes: its controllers stand behind the slots of a voice.
+      for (let slot = 0; slot < SLOT_COUNT; slot++) ownValues[slot] = this.values[slot];
       if (step !== null) layOver(ownValues, step.program);
     }
     if (mods !== null) mods.run(this.pulse, frames, this.mods);

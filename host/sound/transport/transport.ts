@@ -306,8 +306,9 @@ export class Transport {
   kits(): KitId[] {
     const kits = [this.place?.pattern.kitId, this.viewed?.kitId, ...this.course.kits];
     const next = this.place ? this.follower() : null;
-    if (next?.kind === 'pattern') kits.push(patternOf(this.project, next.pattern)?.kitId);
-    if (next?.kind === 'row') kits.push(patternOf(this.project, next.row.pattern)?.kitId);
+    // A row that is repeated may have got another pattern.
+    const row = next?.kind === 'row' ? next.row : next?.kind === 'again' ? this.place?.row : null;
+    kits.push(patternOf(this.project, next?.kind === 'pattern' ? next.pattern : (row?.pattern ?? null))?.kitId);
     return [...new Set(kits)].filter((kit): kit is KitId => kit !== undefined);
   }
 
