@@ -434,7 +434,7 @@ test('the ending alone is no name for a file', async () => {
   const { page, errors } = await start();
   await menu(page, 'Save');
   await saveAs(page, '.pelmatra-project');
-  expect(await page.evaluate(() => document.activeElement?.className)).toContain('fb-name-field');
+  await expect.poll(() => page.evaluate(() => document.activeElement?.className)).toContain('fb-name-field');
   await saveAs(page, 'Named');
   await closed(page);
   await menu(page, 'Load');

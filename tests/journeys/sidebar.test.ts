@@ -247,17 +247,20 @@ test("a number typed for one step stays that step's, whatever the next tap draws
 test('what is typed is sent at each pause, takes one undo entry and keeps the caret', async () => {
   const { page, errors, depth } = await openPanel('laptop');
   const before = await depth();
-  for (const [open, field, name] of [
-    ['.kp-edit-pat', '#sb-title-input', () => app._curSlot.name],
-    ['.kp-edit-proj', '.sb-textarea', () => app.projectDescription],
+  // Escape takes a name back. Notes may be long, and stay.
+  for (const [open, field, name, left] of [
+    ['.kp-edit-pat', '#sb-title-input', () => app._curSlot.name, ''],
+    ['.kp-edit-proj', '.sb-textarea', () => app.projectDescription, 'No'],
   ] as const) {
     await page.click(open);
     await page.click(field);
     await page.keyboard.type('No');
     await expect.poll(() => page.evaluate(name)).toBe('No');
     await page.keyboard.press('Escape');
-    await expect.poll(() => page.evaluate(name)).toBe('');
+    await drawn(page);
+    await expect.poll(() => page.evaluate(name)).toBe(left);
     await page.click(field);
+    await page.press(field, 'Control+a');
     for (const [keys, sent] of [
       ['Ver', 'Ver'],
       ['se', 'Verse'],
@@ -269,7 +272,7 @@ test('what is typed is sent at each pause, takes one undo entry and keeps the ca
     await page.press(field, 'Tab');
   }
   await drawn(page);
-  expect(await depth()).toBe(before + 2);
+  expect(await depth()).toBe(before + 3);
   // Escape takes back also what a pause has sent.
   await page.click('.kp-edit-pat');
   await page.click('#sb-title-input');
@@ -278,7 +281,7 @@ test('what is typed is sent at each pause, takes one undo entry and keeps the ca
   await page.keyboard.press('Escape');
   await expect.poll(() => page.evaluate(() => app._curSlot.name)).toBe('Verse two');
   await drawn(page);
-  expect(await depth()).toBe(before + 2);
+  expect(await depth()).toBe(before + 3);
   expect(errors).toEqual([]);
 });
 
