@@ -154,12 +154,19 @@ export class Dials {
   /** The music goes on from another place than the one it has reached at `frame`. */
   leap(frame: number): void {
     const foreseen = this.turnsAt === frame && this.lanes === this.turnsTo;
-    this.turnsAt = -1;
+    this.callOff();
     if (foreseen) this.arrive();
     else {
       this.leapt = frame + GLIDE_SECONDS * this.rate;
       this.departLanes();
     }
+  }
+
+  /** What had set out for the lanes of a pattern that does not begin comes back. */
+  private callOff(): void {
+    if (this.turnsAt < 0) return;
+    this.turnsAt = -1;
+    for (const slot of this.turnsTo.slots) if (!this.lanes.has(slot)) this.aim(slot, this.own(slot), 0);
   }
 
   private departLanes(): void {
@@ -242,7 +249,7 @@ export class Dials {
     if (this.outrun.length > 0) this.endOutrun();
     if (pulse.playing !== this.playing) {
       this.playing = pulse.playing;
-      this.turnsAt = -1;
+      this.callOff();
       if (pulse.playing) this.departLanes();
       else for (const slot of this.lanes.slots) this.aim(slot, this.own(slot), 0);
     }
@@ -258,7 +265,7 @@ export class Dials {
     const { values, goals, lanes } = this;
     if (this.turnsAt >= 0 && pulse.frame > this.turnsAt) {
       // Somebody has thought better of it.
-      this.turnsAt = -1;
+      this.callOff();
       this.departLanes();
     }
     for (let k = 0; k < lanes.slots.length; k++) {

@@ -115,6 +115,16 @@ describe('a change of pattern', () => {
     expect(heard[4] / plain).toBeCloseTo(level, 1);
   });
 
+  test('that is called off in its last moment leaves the first pattern as it was', () => {
+    const player = live(turning(HIT, beats, [], flat('gain', 0)));
+    const before = attacks(played(player, BEAT))[0];
+    played(player, 3 * BEAT - 256);
+    player.command(2, ['transportStop']);
+    played(player, 1280);
+    player.command(3, ['transportPlay', 0, false]);
+    expect(attacks(played(player, BEAT))[0]).toBeCloseTo(before);
+  });
+
   test('does not click under a tone that is held over it, whether or not a note begins there', () => {
     const tone = cells(16, { 0: step([note(50, { length: 24 })]) });
     for (const second of [cells(16, {}), cells(16, { 0: step([note(33, { velocity: 0.1 })]) })]) {

@@ -14,6 +14,8 @@ export class Place {
   before = 0;
   /** Beats played since the pattern or row was entered, up to this pass. */
   played = 0;
+  /** Those of them that its passes do not count. */
+  private uncounted = 0;
   /** The row's own length of a pass, as it was when the pass began; null for the pattern's. */
   private length: number | null;
 
@@ -30,7 +32,7 @@ export class Place {
     private readonly exact: boolean,
   ) {
     this.passes = passes;
-    this.from = row ? this.rowFrom(row, passes) : 0;
+    this.from = this.topAfter(passes);
     this.length = this.rowLength();
     this.end = this.from + this.passBeats;
   }
@@ -44,7 +46,7 @@ export class Place {
   }
 
   private get passBeats(): number {
-    return this.length ?? passBeats(this.pattern.patternBeats);
+    return this.length ?? this.patternLength;
   }
 
   private rowLength(): number | null {
@@ -52,15 +54,19 @@ export class Place {
     return beats === null || this.exact ? beats : passBeats(beats);
   }
 
-  /** Every pass over a row begins at its offset, however long the row is. */
-  private rowFrom({ offset = 0 }: SongRow, passes: number): number {
-    const length = passBeats(this.pattern.patternBeats);
-    return (offset % length) + passes * length;
+  private get patternLength(): number {
+    return passBeats(this.pattern.patternBeats);
+  }
+
+  /** Where a pass begins, after so many lengths of the pattern. Every pass over a row begins at its offset, however long it is. */
+  private topAfter(lengths: number): number {
+    const length = this.patternLength;
+    return ((this.row?.offset ?? 0) % length) + lengths * length;
   }
 
   /** Where the next pass over the same row or pattern begins. */
   get nextFrom(): number {
-    const next = this.row ? this.rowFrom(this.row, this.passes + 1) : this.from + passBeats(this.pattern.patternBeats);
+    const next = this.topAfter(Math.floor(this.from / this.patternLength + 1e-9) + 1);
     // Added up another way, the same place may be off by a rounding: no jump.
     return Math.abs(next - this.end) < 1e-9 ? this.end : next;
   }
@@ -81,11 +87,10 @@ export class Place {
   resize(reached: number): void {
     if (this.length !== null) return;
     const length = this.passBeats;
-    const top = (this.row?.offset ?? 0) % length;
-    const passes = Math.floor((reached - top) / length + 1e-9);
-    const from = top + passes * length;
+    const top = this.row ? this.from - this.played : 0;
+    const from = top + Math.floor((reached - top) / length + 1e-9) * length;
     this.played += from - this.from;
-    this.passes = Math.max(0, passes);
+    this.passes = Math.max(0, Math.round((this.played - this.uncounted) / length));
     this.from = from;
     this.end = from + length;
   }
@@ -97,5 +102,6 @@ export class Place {
     this.length = null;
     this.resize(reached);
     this.passes = 0;
+    this.uncounted = this.played;
   }
 }

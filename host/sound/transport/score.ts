@@ -109,9 +109,10 @@ export function scoreOf(list: StepList, timing: TrackTiming): Score {
   }
   // Of notes that start together the lowest comes first: it is the one that a mono track plays. Of one pitch a note that
   // begins there goes before the roll of an earlier one, and of one that was played into its cell again and again the latest.
+  // Equal moments may differ by a rounding.
   hits.sort(
     (one, other) =>
-      one.time - other.time ||
+      Math.round(one.time * 1e9) - Math.round(other.time * 1e9) ||
       one.note - other.note ||
       one.nth - other.nth ||
       one.cell - other.cell ||

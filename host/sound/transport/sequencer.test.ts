@@ -205,12 +205,15 @@ describe('pitch and ends', () => {
   });
 });
 
-test('a hit under the roll of an earlier step keeps its own velocity', () => {
-  const roll = note(60, { velocity: 0.4, length: 4, retrigger: 4 });
-  const listener = one({ cells: cells(16, { 0: step([roll]), 2: step([note(60, { velocity: 0.9 })]) }) });
-  listener.run(4 * CELL);
-  const notes = listener.heard.filter(({ kind }) => kind === EVENT.noteOn);
-  expect(notes.map(({ args }) => args[3])).toEqual([0.4, 0.4, 0.9, 0.4].map((velocity) => expect.closeTo(velocity)));
+test.each([16, 12, 24])('on %i steps a hit under the roll of an earlier step keeps its own velocity', (steps) => {
+  for (let cell = 0; cell < steps - 2; cell++) {
+    const roll = note(60, { velocity: 0.4, length: 2, retrigger: 2 });
+    const hit = note(60, { velocity: 0.9 });
+    const listener = one({ steps, cells: cells(steps, { [cell]: step([roll]), [cell + 1]: step([hit]) }) });
+    listener.run(BAR);
+    const notes = listener.heard.filter(({ kind }) => kind === EVENT.noteOn);
+    expect(notes.map(({ args }) => args[3])).toEqual([expect.closeTo(0.4), expect.closeTo(0.9)]);
+  }
 });
 
 test('a chord that was played into one cell again and again sounds whole, as it was played last', () => {

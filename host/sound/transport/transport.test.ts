@@ -352,7 +352,7 @@ describe('count-in and a rebuilt stream', () => {
     const spec = (timeSigDen: number) => project({ info: { timeSigNum: 4, timeSigDen } });
     for (const [before, after, heard] of [
       [8, 4, [36, 40, 44]],
-      [4, 8, [36, 38, 40, 42, 44]],
+      [4, 8, [34, 36, 38, 40, 42, 44]],
     ] as const) {
       const listener = new Listener(spec(before));
       const { transport } = listener;

@@ -191,7 +191,7 @@ export class Transport {
     this.moves++;
     const { baseTuning, timeSigDen } = project.info;
     this.metronome.tuning = baseTuning;
-    if (before) this.nextClick = Math.ceil((this.nextClick * timeSigDen) / before.info.timeSigDen - 1e-9);
+    if (before && timeSigDen !== before.info.timeSigDen) this.recount(timeSigDen / before.info.timeSigDen);
     if (placeOfRow(project, this.pointer) < 0) this.pointer = null;
     if (placeOfRow(project, this.course.queued) < 0) this.course.queued = null;
     if (!patternOf(project, this.course.cue)) this.course.cue = null;
@@ -228,7 +228,11 @@ export class Transport {
     }
     const { pattern: old } = place;
     place.pattern = pattern;
-    if (pattern.patternBeats !== old.patternBeats) place.resize(this.course.span.from);
+    if (pattern.patternBeats !== old.patternBeats) {
+      place.resize(this.course.span.from);
+      // Where the music was about to turn it may go on.
+      this.turn = null;
+    }
     this.takeKit(pattern.kitId, this.now);
     this.load(this.now);
     const lanes = project.lanes[pattern.id];
@@ -556,6 +560,15 @@ export class Transport {
       const at = place.from + (this.nextClick * 4) / timeSigDen - place.played;
       this.metronome.click(frameOf(this.clock.frameAt(at)), this.nextClick % timeSigNum === 0);
     }
+  }
+
+  /** The meter has got so many times as many beats: the next click comes behind the last one, and not before now. */
+  private recount(times: number): void {
+    const { place, project } = this;
+    if (!place) return;
+    const reached = place.played + this.clock.beatAt(this.now) - place.from;
+    const due = Math.ceil((reached * project!.info.timeSigDen) / 4 - 1e-6);
+    this.nextClick = Math.max(due, Math.floor((this.nextClick - 1) * times + 1e-9) + 1);
   }
 
   private follower(): Follower {
