@@ -31,6 +31,7 @@ import {
 import { claimTouches, eventManager } from './event_manager';
 import { createEl, SVG_NS } from './html';
 import { inNameOf } from './speaker';
+import { deviceTurns } from './turns';
 
 /** Lets a host's dialog change the points as they stand at its OK; false when they have moved since. */
 export type ApplyToPoints = (mutate: (points: PlainPoint[]) => void) => boolean;
@@ -82,6 +83,7 @@ interface Grab {
   readonly index: number;
   /** The finger that took the handle. No other moves it. */
   readonly pointer: number;
+  readonly turns: number;
   readonly from: ViewPos;
   /** Measured once: every move writes to the page, and to measure after that costs a layout. */
   readonly box: DOMRect;
@@ -398,7 +400,8 @@ export class CurveEditor {
 
   private _take(handle: Handle, index: number, event: PointerEvent, from: ViewPos, still: StillHeld): void {
     const box = this._box();
-    this.grab = { handle, index, pointer: event.pointerId, from, box, still, dragging: false, moved: false };
+    const held = { handle, index, pointer: event.pointerId, turns: deviceTurns() };
+    this.grab = { ...held, from, box, still, dragging: false, moved: false };
     try {
       this.svg.setPointerCapture(event.pointerId);
     } catch {
@@ -408,7 +411,7 @@ export class CurveEditor {
 
   private _move(event: PointerEvent): void {
     const { grab, opts } = this;
-    if (grab?.pointer !== event.pointerId) return;
+    if (grab?.pointer !== event.pointerId || grab.turns !== deviceTurns()) return;
     const pos = this._evPos(event);
     if (!grab.dragging) {
       // A jittery tap, or the second touch of a double tap, never nudges a point.

@@ -41,6 +41,9 @@ const PINNED = '.sb-tabs, .sb-sticky-head, .pads-row, .kb-row';
 let presses: readonly (Spot & { readonly on: WeakRef<Node> })[] = [];
 const REMEMBERED = 6;
 const surfaces = new WeakMap<Element, Surface>();
+/** Where each dialog lay when it was first painted, and the last one to go: the other thumb may have closed it. */
+const boxes = new WeakMap<Node, DOMRect>();
+let gone: { readonly box: DOMRect; readonly at: number } | null = null;
 const shifts = new WeakMap<Element, Shift>();
 /** Drawn in place of others, and not yet noticed. */
 const redrawn = new WeakSet<Element>();
@@ -115,10 +118,19 @@ export function replaces(surface: Element | null, old: Element): void {
   redrawn.add(surface);
 }
 
+/** Whether a dialog lay there a moment ago. Only the keys are played without a look. */
+function wasCovered(target: Element, pressedAt: number, x: number, y: number): boolean {
+  if (!gone || pressedAt - gone.at >= UNSEEN_MS || !target.closest('#app-frame') || target.closest('.kb-row'))
+    return false;
+  const { left, right, top, bottom } = gone.box;
+  return left <= x && x < right && top <= y && y < bottom;
+}
+
 const isPart = (target: Element, parts: string | null) => parts !== null && target.closest(parts) !== null;
 
 /** Whether nobody can have seen it when it was pressed, at this place in the window. */
 export function isUnseen(target: Element, pressedAt: number, x = 0, y = 0): boolean {
+  if (wasCovered(target, pressedAt, x, y)) return true;
   for (let el: Element | null = target; el; el = el.parentElement) {
     const shift = shifts.get(el);
     if (shift && !isPart(target, PINNED)) {
@@ -143,8 +155,14 @@ if (globalThis.document) {
   };
   document.addEventListener('pointerdown', note, true);
   new MutationObserver((changes) => {
+    for (const node of changes.flatMap(({ removedNodes }) => [...removedNodes])) {
+      const box = boxes.get(node);
+      if (box) gone = { box, at: performance.now() };
+    }
     for (const node of changes.flatMap(({ addedNodes }) => [...addedNodes])) {
-      if (node instanceof Element && !redrawn.delete(node)) appears(node);
+      if (!(node instanceof Element)) continue;
+      if (!redrawn.delete(node)) appears(node);
+      whenPainted(() => node.firstElementChild && boxes.set(node, node.firstElementChild.getBoundingClientRect()));
     }
   }).observe(document.body, { childList: true });
 }
