@@ -273,6 +273,8 @@ test('after a killed tab the changes are back, and so is the project before them
   const context = await newContext();
   const first = await start({ context });
   await rename(first.page, 'Before');
+  // The app's own save would take the next edit along.
+  await first.page.waitForFunction(() => !app._pendingSave);
   await first.page.evaluate(() => app.engine.persistSave(true));
   // An edit that no save has caught up with.
   const after = JSON.stringify({ op: 'setProjectName', name: 'After' });
