@@ -319,7 +319,8 @@ export function bendCycle(from: number, to: number, moves: Float32Array | null, 
   }
   bent[TURNING] = TABLE * Math.max(0.5 - 0.48 * run[RUN.bend], Math.min(0.5, 4 * top));
   bent[BACK] = PER_RADIAN * (1.8 * feedback + 1.2 * wild);
-  bent[PACE] = Math.min(0.5, 20 * top) * (1 - wild) + 0.5 * wild;
+  // In between, the loop would swing at a quarter of the rate: it is tame or wild.
+  bent[PACE] = wild > 0.3 ? 0.5 : Math.min(0.5, 20 * top);
   // Fed back, an edge that is too sharp would swing against itself, at a quarter of the rate.
   bent[TOP_SPEED] = top * most * (1 + 6 * feedback);
 }
