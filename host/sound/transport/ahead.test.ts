@@ -153,7 +153,7 @@ describe('what outside instruments play', () => {
       desk.run(at);
       transport.stage({ ...document }, at);
     }
-    // So near to the boundary that the first note of the next round has left already.
+    // So near to the boundary that the first note of the next round has left already: the pattern's own comes with it.
     desk.run(94_000);
     transport.queuePattern('pat2');
     desk.run(200_000);
@@ -163,9 +163,10 @@ describe('what outside instruments play', () => {
       [48000, 64],
       [90000, 65],
       [96000, 60],
+      [96000, 40],
       [192000, 40],
     ]);
-    expect(desk.notes('noteOff')).toHaveLength(6);
+    expect(desk.notes('noteOff')).toHaveLength(7);
   });
 
   const long = { cells: cells(16, { 0: step([note(60, { length: 12 }), note(64, { length: 12 })]) }) };

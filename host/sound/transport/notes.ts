@@ -278,6 +278,11 @@ export class Notes {
     }
   }
 
+  /** Ends at once whatever has begun from that frame on. */
+  cutSince(frame: number): void {
+    for (let i = this.count - 1; i >= 0; i--) if (this.starts[i] >= frame - 1) this.endAt(i, frame + 1);
+  }
+
   /** Another tempo moves what lies behind the moment `now`. */
   retime(now: number, move: (frame: number) => number): void {
     for (let i = 0; i < this.count; i++) {

@@ -1,6 +1,7 @@
 // Runs ahead of the transport that is heard, with the tracks of outside instruments only, and writes down what they will have
 // to be told: notes, patches, start and stop, and the clock that they follow.
 
+import type { PatternId } from '../../../vocabulary/index';
 import { frameOf } from './clock';
 import type { MidiOut, Sink } from './notes';
 import { Path } from './path';
@@ -44,6 +45,7 @@ export class Scout extends Transport {
   follow(other: Transport): (frame: number) => number {
     const { course, outlet, path } = this;
     const { travelled: told } = course;
+    const pattern = course.place?.pattern.id;
     const [kit] = course.kits;
     const goesOn = !course.starting && course.plays === other.course.plays;
     this.project = other.project;
@@ -61,14 +63,14 @@ export class Scout extends Transport {
     this.load(this.now);
     if (goesOn) this.hushHere();
     this.here = this.sequencer.lines;
-    if (goesOn) this.passTo(told);
+    if (goesOn) this.passTo(told, pattern);
     this.passing = false;
     if (goesOn) this.hush(lines, this.now);
     outlet.midi = [...said, ...outlet.midi.filter(({ kind }) => kind === 'noteOff')];
     if (!goesOn) return (frame) => frame;
     const move = (frame: number) => Math.max(other.now, this.path.frameAt(path.beatAt(frame)));
     this.sequencer.retime(other.now, move);
-    this.now = Math.max(other.now, Math.ceil(this.path.frameAt(told)));
+    this.now = Math.max(other.now, Math.ceil(this.path.frameAt(course.travelled)));
     // At a lower tempo that may be far ahead: arpeggios on a beat of their own do not wait until the music is there.
     this.sequencer.play({ ...course.span, to: course.span.from, leap: false });
     this.notes.flush(this.now);
@@ -85,8 +87,11 @@ export class Scout extends Transport {
     }
   }
 
-  /** Up to so many quarter notes of the run, without a note. */
-  private passTo(travelled: number): void {
+  /**
+   * Up to so many quarter notes of the run, without a note: what sounds there has been told. But where another pattern begins
+   * than the one that was told, as when it is asked for in the last moment, it is played from its top.
+   */
+  private passTo(travelled: number, told: PatternId | undefined): void {
     const { course, clock } = this;
     const { span } = course;
     let left = travelled - course.travelled;
@@ -96,6 +101,10 @@ export class Scout extends Transport {
       left -= end - span.from;
       span.from = end;
       this.moveOn(clock.frameAt(end));
+      if (!this.place || this.place.pattern.id === told || left >= this.place.end - span.from) continue;
+      this.notes.cutSince(frameOf(clock.frameAt(span.from)));
+      this.sequencer.clearArps(false);
+      return;
     }
     if (!this.place || left <= 0) return;
     span.from += left;
