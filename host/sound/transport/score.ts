@@ -77,7 +77,8 @@ function hitsOf(step: Step, cell: number, timing: TrackTiming): Hit[] {
     const count = Math.max(1, Math.min(wanted, Math.floor(wholeBeats / LEAST_BEATS)));
     const noteOdds = oddsOf(note.chance, note.condition);
     return Array.from({ length: count }, (_, nth) => ({
-      time: from + (wholeBeats * nth) / count,
+      // Summed up another way the same moment may be off by a rounding, and two notes on it would not be equal.
+      time: Math.round((from + (wholeBeats * nth) / count) * 1e9) / 1e9,
       head: at(cell),
       beats: wholeBeats / count,
       nth,
@@ -109,10 +110,9 @@ export function scoreOf(list: StepList, timing: TrackTiming): Score {
   }
   // Of notes that start together the lowest comes first: it is the one that a mono track plays. Of one pitch a note that
   // begins there goes before the roll of an earlier one, and of one that was played into its cell again and again the latest.
-  // Equal moments may differ by a rounding.
   hits.sort(
     (one, other) =>
-      Math.round(one.time * 1e9) - Math.round(other.time * 1e9) ||
+      one.time - other.time ||
       one.note - other.note ||
       one.nth - other.nth ||
       one.cell - other.cell ||
