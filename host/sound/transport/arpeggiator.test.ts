@@ -166,9 +166,9 @@ test('an arpeggio goes on when its track gets other cells, and repeats no tick',
     const player = new Player(spec(16));
     player.send(['transportPlay', 0, false]);
     player.press('pat1');
-    player.run(8.5 * BAR + at);
+    const [[before]] = player.run(8.5 * BAR + at).slice(-1);
     player.take(spec(8));
-    const frames = player.run(9.5 * BAR).map(([frame]) => frame);
+    const frames = [before, ...player.run(9.5 * BAR).map(([frame]) => frame)];
     expect(frames.length).toBeGreaterThan(6);
     expect(Math.min(...frames.slice(1).map((frame, n) => frame - frames[n]))).toBeGreaterThanOrEqual(CELL);
   }

@@ -267,6 +267,19 @@ describe('edits while playing', () => {
     }
   });
 
+  test('a row with an offset lasts as long as it says when its pattern gets another length', () => {
+    const spec = (patternBeats: number) =>
+      project({ patterns: [{ patternBeats }, {}], song: [{ offset: 6, repeats: 2 }, { pattern: 'pat2' }] });
+    const listener = new Listener(spec(8));
+    listener.transport.play(true);
+    listener.run(4 * CELL);
+    listener.transport.stage(spec(4), 2);
+    listener.run(32 * CELL - 64);
+    expect(trail(listener).pattern).toBe('pat1');
+    listener.run(32 * CELL + 64);
+    expect(trail(listener).pattern).toBe('pat2');
+  });
+
   test('the playing pattern is deleted: the current one plays from its top, and a cue for a gone one is dropped', () => {
     const full = project({ patterns: [{}, { tracks: { pad1: { cells: cells(16, { 0: step([72]) }) } } }, {}] });
     const listener = new Listener(full);
