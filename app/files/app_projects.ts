@@ -4,6 +4,7 @@
 import { platform } from '../engine/platform';
 import { installMixin, type PelmatraApp } from '../shell/app';
 import type { Exported } from './app_files';
+import { allDone } from './under_way';
 
 export class AppProjects {
   /** Answers what was saved, if anything was. A second tap joins the save under way: it may take its time to show. */
@@ -36,6 +37,8 @@ export class AppProjects {
 
   /** Whether the project that stands here may be thrown away. `letGo`: the one that the user has let go of already. */
   async _mayGo(this: PelmatraApp, letGo: number | null = null): Promise<boolean> {
+    // What is still being written would end with the page, and counts as unsaved until it is there.
+    await allDone();
     // A knob turned a moment ago counts, and so does a name.
     this._sendAllInHand();
     return !(await this.engine.unsavedChanges()) || letGo === this._arrivals || this._askUnsaved();

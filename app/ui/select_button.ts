@@ -77,6 +77,7 @@ export class SelectButton extends PageElement {
   connectedCallback(): void {
     this.setAttribute('role', 'combobox');
     this.setAttribute('aria-haspopup', 'dialog');
+    this.setAttribute('aria-expanded', 'false');
     this._takeName();
     this.tabIndex = this.disabled ? -1 : 0;
     this._drawLabel();
@@ -293,10 +294,12 @@ export function openSelectPicker(
   overlay.classList.add('sel-dialog-overlay');
 
   let open = true;
+  el.setAttribute('aria-expanded', 'true');
   const close = (option: HTMLOptionElement | null) => {
     if (!open) return;
     open = false;
     overlay.remove();
+    el.setAttribute('aria-expanded', 'false');
     done(option);
   };
 

@@ -118,9 +118,12 @@ export function replaces(surface: Element | null, old: Element): void {
   redrawn.add(surface);
 }
 
-/** Whether a dialog lay there a moment ago. Only the keys are played without a look. */
+/** Pressed without a look. */
+const BY_HEART = '.kb-row, #play-btn, #record-btn, #stop-btn';
+
+/** Whether a dialog lay there a moment ago. */
 function wasCovered(target: Element, pressedAt: number, x: number, y: number): boolean {
-  if (!gone || pressedAt - gone.at >= UNSEEN_MS || !target.closest('#app-frame') || target.closest('.kb-row'))
+  if (!gone || pressedAt - gone.at >= UNSEEN_MS || !target.closest('#app-frame') || target.closest(BY_HEART))
     return false;
   const { left, right, top, bottom } = gone.box;
   return left <= x && x < right && top <= y && y < bottom;
