@@ -197,7 +197,11 @@ export class Notes {
     const legato = (flags & NOTE_FLAG.legato) !== 0;
     for (let i = this.count - 1; i >= 0; i--) {
       if (this.tracks[i].number !== track.number) continue;
-      if (this.starts[i] === frame && (track.machine === 'mono' || this.pitches[i] === pitch)) return;
+      if (this.starts[i] === frame && (track.machine === 'mono' || this.pitches[i] === pitch)) {
+        // It was cut just now, and goes on.
+        if (this.ends[i] < frame + 2) this.ends[i] = Math.max(end, frame + 1);
+        return;
+      }
       const due = frameOf(this.ends[i]);
       // Lengths are added up on other roads than starts, so "exactly there" may be a frame off.
       if (legato && due >= frame - 1) {
@@ -278,9 +282,9 @@ export class Notes {
     }
   }
 
-  /** Ends at once whatever has begun from that frame on. */
+  /** What has begun from that frame on ends at once, unless it is asked for again. */
   cutSince(frame: number): void {
-    for (let i = this.count - 1; i >= 0; i--) if (this.starts[i] >= frame - 1) this.endAt(i, frame + 1);
+    for (let i = this.count - 1; i >= 0; i--) if (this.starts[i] >= frame - 1) this.ends[i] = this.starts[i] + 1;
   }
 
   /** Another tempo moves what lies behind the moment `now`. */

@@ -1,7 +1,7 @@
 // Where the music is: a pattern, perhaps on a row of the song, and the pass over it that runs now. Beats count from where all
 // tracks of the pattern stood at their top.
 
-import type { PatternHead, SongRow } from '../../../vocabulary/index';
+import type { PatternHead, PatternId, RowId, SongRow } from '../../../vocabulary/index';
 import { passBeats } from './song';
 
 export class Place {
@@ -39,6 +39,11 @@ export class Place {
 
   copy(): Place {
     return Object.assign(Object.create(Place.prototype) as Place, this);
+  }
+
+  /** What has been entered. */
+  get entry(): RowId | PatternId {
+    return this.row?.id ?? this.pattern.id;
   }
 
   get bpm(): number {

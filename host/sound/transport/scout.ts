@@ -1,7 +1,7 @@
 // Runs ahead of the transport that is heard, with the tracks of outside instruments only, and writes down what they will have
 // to be told: notes, patches, start and stop, and the clock that they follow.
 
-import type { PatternId } from '../../../vocabulary/index';
+import type { PatternId, RowId } from '../../../vocabulary/index';
 import { frameOf } from './clock';
 import type { MidiOut, Sink } from './notes';
 import { Path } from './path';
@@ -45,7 +45,7 @@ export class Scout extends Transport {
   follow(other: Transport): (frame: number) => number {
     const { course, outlet, path } = this;
     const { travelled: told } = course;
-    const pattern = course.place?.pattern.id;
+    const entry = course.place?.entry;
     const [kit] = course.kits;
     const goesOn = !course.starting && course.plays === other.course.plays;
     this.project = other.project;
@@ -63,7 +63,7 @@ export class Scout extends Transport {
     this.load(this.now);
     if (goesOn) this.hushHere();
     this.here = this.sequencer.lines;
-    if (goesOn) this.passTo(told, pattern);
+    if (goesOn) this.passTo(told, entry);
     this.passing = false;
     if (goesOn) this.hush(lines, this.now);
     outlet.midi = [...said, ...outlet.midi.filter(({ kind }) => kind === 'noteOff')];
@@ -88,10 +88,10 @@ export class Scout extends Transport {
   }
 
   /**
-   * Up to so many quarter notes of the run, without a note: what sounds there has been told. But where another pattern begins
-   * than the one that was told, as when it is asked for in the last moment, it is played from its top.
+   * Up to so many quarter notes of the run, without a note: what sounds there has been told. But where another pattern or row
+   * begins than the one that was told, as when it is asked for in the last moment, it is played from its top.
    */
-  private passTo(travelled: number, told: PatternId | undefined): void {
+  private passTo(travelled: number, told: RowId | PatternId | undefined): void {
     const { course, clock } = this;
     const { span } = course;
     let left = travelled - course.travelled;
@@ -101,7 +101,7 @@ export class Scout extends Transport {
       left -= end - span.from;
       span.from = end;
       this.moveOn(clock.frameAt(end));
-      if (!this.place || this.place.pattern.id === told || left >= this.place.end - span.from) continue;
+      if (!this.place || this.place.entry === told || left >= this.place.end - span.from) continue;
       this.notes.cutSince(frameOf(clock.frameAt(span.from)));
       this.sequencer.clearArps(false);
       return;
