@@ -72,6 +72,14 @@ describe('the same sound', () => {
     expect(Buffer.from(again.buffer).equals(Buffer.from(fresh.buffer))).toBe(true);
   });
 
+  test('Transient in the Shaper hears the drum as its envelope leaves it', () => {
+    const tail = (effectParam2: number) => {
+      const kick: ParamMap = { padType: 'drum', voiceDecay: 0.4, effectType: 'transient', effectMix: 1, effectParam2 };
+      return loudest(new Table([{ params: kick }]).note(1, 0, 60).render(14400), 9600);
+    };
+    expect(tail(1)).toBeGreaterThan(3 * tail(0));
+  });
+
   test('a sample at its root and rate comes out as it was stored', () => {
     const table = new Table(
       [{ params: { ...SINE, osc1Type: 'pcm', osc1Sample: 'tone', osc1Gain: 1, gain: 1 } }],

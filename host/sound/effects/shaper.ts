@@ -29,9 +29,16 @@ export function makeShaping(type: number, rate: number): Effect | null {
 export class Shaper {
   private readonly slot: EffectSlot;
   private type: number = EFFECT_TYPE_IDS.none;
+  private transient: Transient | null = null;
 
   constructor(rate: number) {
-    this.slot = new EffectSlot(rate, (type) => makeShaping(type, rate), false);
+    this.slot = new EffectSlot(rate, (type) => this.make(type, rate), false);
+  }
+
+  private make(type: number, rate: number): Effect | null {
+    const effect = makeShaping(type, rate);
+    if (effect instanceof Transient) this.transient = effect;
+    return effect;
   }
 
   /** Makes an effect ahead of time, so that nothing is allocated while sound runs. */
@@ -50,8 +57,9 @@ export class Shaper {
     if (this.type !== EFFECT_TYPE_IDS.none) this.slot.set(values, at);
   }
 
-  /** In place. `right` is null for as long as the voice is mono. */
-  render(left: Float32Array, right: Float32Array | null, from: number, to: number): void {
+  /** In place. `right` is null for as long as the voice is mono. `level`: what the voice will leave of it. */
+  render(left: Float32Array, right: Float32Array | null, from: number, to: number, level = 1): void {
+    if (this.transient) this.transient.level = level;
     if (this.type !== EFFECT_TYPE_IDS.none || !this.slot.isIdle()) this.slot.render(left, right, from, to);
     else this.slot.pass();
   }

@@ -28,6 +28,8 @@ export class Transient implements Effect {
   private readonly smooth: number;
   private attack = 0;
   private body = 0;
+  /** How much of the sound is heard behind it. */
+  level = 1;
 
   constructor(private readonly rate: number) {
     this.quickUp = onePole(400, rate);
@@ -44,7 +46,7 @@ export class Transient implements Effect {
   }
 
   render(left: Float32Array, right: Float32Array | null, from: number, to: number): void {
-    const { memory, quickUp, slowUp, down, bodyDown, rate } = this;
+    const { memory, quickUp, slowUp, down, bodyDown, rate, level } = this;
     let quick = memory[QUICK];
     let rising = memory[RISING];
     let falling = memory[FALLING];
@@ -55,6 +57,7 @@ export class Transient implements Effect {
       for (let i = at; i < end; i++) {
         let size = Math.abs(left[i]);
         if (right !== null) size = Math.max(size, Math.abs(right[i]));
+        size *= level;
         // The cycles of a steady bass are not quite as high as each other.
         if (size >= 0.9 * quick) stands = PEAK_SECONDS * rate;
         if (size > quick) quick += quickUp * (size - quick);

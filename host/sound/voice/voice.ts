@@ -362,7 +362,7 @@ export class Voice {
     if (shaped && (flows || !this.shaper.isIdle())) {
       if (!flows) empty(door, stereo, from, to);
       flows = true;
-      this.shaper.render(doorsLeft[door], stereo ? doorsRight[door] : null, from, to);
+      this.shaper.render(doorsLeft[door], stereo ? doorsRight[door] : null, from, to, this.level);
     } else if (!shaped) this.shaper.pass();
     const aside = values[SLOT.effectSend] === SHAPER_SEND_IDS.direct ? 1 : 0;
     if (flows && this.aside !== aside) this.changeSides(door, aside, entered, stereo, from, to);
