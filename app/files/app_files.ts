@@ -139,7 +139,8 @@ export class AppFiles {
     }
     const refusal = written.ok ? await this._commitExportFile(root, sub, name, file.staged) : saveRefusal(written);
     if (refusal === null) return written;
-    this._openAlertDialog('Save failed', refusal);
+    // Nobody is asked about the project before that has been read.
+    await this._openAlertDialog('Save failed', refusal);
     return null;
   }
 
@@ -160,7 +161,7 @@ export class AppFiles {
   ): Promise<StagedFile | null> {
     const made = await this._fileStore.createFd(root, sub, name, mime);
     if (!made.ok) {
-      this._openAlertDialog('Save failed', made.message);
+      await this._openAlertDialog('Save failed', made.message);
       return null;
     }
     const { fd, staged } = made;
