@@ -87,9 +87,10 @@ export class AppReportDialog {
         closed();
       };
       const dismiss = () => {
-        if (busy) return;
+        if (busy) return false;
         if (incident) this._dismissIncident();
         close();
+        return true;
       };
       const deliver = async (take: (text: string) => Promise<unknown>) => {
         if (busy) return;

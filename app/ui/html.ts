@@ -76,14 +76,14 @@ export const TYPED_INPUT = 'input:not([type=range], [type=checkbox], [type=radio
 export const DIALOG_OVERLAY_SEL = '.knob-dialog-overlay, .fb-overlay';
 
 /** How to cancel each open modal. An entry goes when it fires: a panel that is still fading cannot be cancelled twice. */
-const cancels = new WeakMap<Element, () => void>();
+const cancels = new WeakMap<Element, () => unknown>();
 
 /** Cancels a modal as its own Cancel button would; false when there is nothing to cancel. */
 export function cancelDialog(overlay: Element | null | undefined): boolean {
   const cancel = overlay && cancels.get(overlay);
   if (!cancel) return false;
   cancels.delete(overlay);
-  cancel();
+  if (cancel() === false) cancels.set(overlay, cancel);
   return true;
 }
 
@@ -131,11 +131,11 @@ function turnInDialog(back: boolean): boolean {
 
 /**
  * Every modal backs out by its Cancel button, a press on its backdrop, Escape and Back, all through `onCancel`, which
- * closes it. `backdrop: false` leaves the backdrop inert.
+ * closes it, or answers false while it has to stay. `backdrop: false` leaves the backdrop inert.
  */
 export function wireDialogDismiss(
   overlay: HTMLElement,
-  onCancel: () => void,
+  onCancel: () => unknown,
   { backdrop = true }: { backdrop?: boolean } = {},
 ): void {
   cancels.set(overlay, onCancel);

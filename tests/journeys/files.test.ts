@@ -433,6 +433,8 @@ test('a page that is left lets go of a voice that is tried out, and whoever come
 test('the ending alone is no name for a file', async () => {
   const { page, errors } = await start();
   await menu(page, 'Save');
+  // What comes under the name moves the button.
+  await page.waitForSelector('.fb-notes:has-text("Size: ")');
   await saveAs(page, '.pelmatra-project');
   await expect.poll(() => page.evaluate(() => document.activeElement?.className)).toContain('fb-name-field');
   await saveAs(page, 'Named');
