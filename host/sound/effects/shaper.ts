@@ -1,4 +1,4 @@
-/** The Shaper bends the sound inside every voice. It takes only the effects that need no memory of their own. */
+/** The Shaper bends the sound inside every voice, so it takes only the effects that are light enough. */
 import { EFFECT_TYPE_IDS } from '../../../vocabulary/index';
 import { BitCrusher, RateReducer } from './crusher';
 import { CURVE, Drive } from './drive';
