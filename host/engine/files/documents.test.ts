@@ -260,7 +260,7 @@ describe('a file that is not what it should be', () => {
     ['more tracks than a grid can show', { kits: [{ pads: many(32_767) }] }, false],
     ['gigabytes of wavetables', tables(256, 1025), false],
     ['a hundred tracks in a thousand patterns', { kits: [{ pads: many(100) }], songPatterns: many(1000) }, true],
-    ['sixty-four wavetables', tables(64, 2048), true],
+    ['two long wavetables for each of sixty-four tracks', tables(128, 2048), true],
   ])('is refused before it harms, and only then: %s', async (_what, document, opens) => {
     const out = new MemoryWriter();
     await writeDocument(out, 'project', JSON.stringify(document));
@@ -272,6 +272,19 @@ describe('a file that is not what it should be', () => {
     const refused = { ok: false, message: 'This file asks for more than the app can carry.' };
     expect(answer).toMatchObject(opens ? { ok: true, lost: [] } : refused);
     expect(store.project === project).toBe(!opens);
+  });
+
+  it('is not written in the first place', async () => {
+    const { store, sounds, documents } = device();
+    const shape = { rate: 48000, channels: 1, frames: 2 ** 20, format: 'int16' } as const;
+    await sounds.keep({ ...shape, hash: 'tone', at: 1 }, new Blob([new Uint8Array(2 ** 21).fill(1)]));
+    store.loadProject(JSON.stringify(tables(256, 1025)));
+    const out = new MemoryWriter();
+    expect(await documents.save({ kind: 'project' }, out)).toMatchObject({
+      ok: false,
+      message: 'The file could not be written: its wavetables are more than the app can carry.',
+    });
+    expect(out.bytes.length).toBe(0);
   });
 
   it('in its audio alone: the rest is there, the sound is named, and no other takes its hash', async () => {

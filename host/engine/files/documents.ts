@@ -76,8 +76,8 @@ const UNREAD = {
 
 const GONE = { ok: false, error: 'nothing', message: 'There is nothing left to save.' } as const;
 
-/** Bytes of wavetables. So many take more than a minute to make; sixty-four of the usual length, all different, a quarter. */
-const TABLES_MOST = 2 ** 32;
+/** Bytes of wavetables: twice what sixty-four tracks take with two long ones each. */
+const TABLES_MOST = 2 ** 33;
 
 /** A file's name without its folders and extension. */
 export const bareName = (name: string): string =>
@@ -139,6 +139,8 @@ export class Documents {
     const file = new Tally(out);
     const lost: LostSound[] = [];
     try {
+      // What is written can be read.
+      if ((await this.tablesOf(part)) > TABLES_MOST) throw new Error('its wavetables are more than the app can carry.');
       await writeDocument(file, target.kind, documentText(part, this.store.counters));
       for (const ref of soundsIn(part)) {
         const sound = await this.sounds.whole(ref.hash);
@@ -180,10 +182,10 @@ export class Documents {
   }
 
   /** Bytes that all wavetables would take. One recording is another table at every length of its cycle. */
-  private async tablesOf(project: Project, inFile: ReadonlyMap<string, SoundInFile>): Promise<number> {
+  private async tablesOf(project: Project, inFile?: ReadonlyMap<string, SoundInFile>): Promise<number> {
     let bytes = 0;
     for (const [hash, cycles] of askedSounds(project)) {
-      const sound = inFile.get(hash) ?? (await this.sounds.entry(hash));
+      const sound = inFile?.get(hash) ?? (await this.sounds.entry(hash));
       for (const cycle of cycles) if (sound && cycle) bytes += tableBytes(sound.channels, sound.frames, cycle);
     }
     return bytes;
