@@ -299,6 +299,25 @@ describe('what outside instruments play', () => {
     expect(Math.max(...off)).toBeLessThan(1);
   });
 
+  test.each([
+    ['', 0, 0],
+    [', and an edit there', 0, 120_000],
+    [' on an early track, and an edit before it', -900, 90_000],
+  ])('a note that is held into a slower row lasts its beats%s', (_, delay, edited) => {
+    const held = { pad1: { cells: cells(16, { 12: step([note(60, { length: 8 })]) }) } };
+    const song = [{}, { pattern: 'pat2' }] as const;
+    const document = sent(project({ ...keys, patterns: [{ tracks: held }, { bpm: 60 }], song }), delay);
+    const desk = new Desk(document);
+    const { transport } = desk.listener;
+    transport.play(true);
+    desk.run(edited);
+    transport.stage({ ...document }, 2);
+    desk.run(200_000);
+    const early = delay * 48;
+    expect(desk.notes()).toEqual([[12 * CELL + early, 60]]);
+    expect(desk.notes('noteOff')).toEqual([[16 * CELL + 4 * 2 * CELL + early, 60]]);
+  });
+
   test('an arpeggio goes on in time while a key joins it and leaves it, each tick once', () => {
     const arpeggio = { padType: 'midi', arpEnabled: true };
     const chord = { cells: cells(16, { 0: step([note(60, { length: 16 })]) }) };
