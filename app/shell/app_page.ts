@@ -25,7 +25,7 @@ export class AppPage {
     );
     // The last word of the page to an engine that still hears. What waits goes first, for a save takes its time.
     addEventListener('beforeunload', () => {
-      enterField();
+      this._flushTypedText();
       this._flushQueuedEdits();
       if (this._pendingSave) this._bgSave();
     });
@@ -47,7 +47,6 @@ export class AppPage {
     this._releaseHeldKeysOnInterrupt();
     // Before the save, so that an audition is never kept.
     this._cancelPreviewSession();
-    enterField();
     this._flushTypedText();
     if (this.backgroundBehaviour !== 'keep') {
       if (this.playing) this._stop();
@@ -57,6 +56,11 @@ export class AppPage {
     }
     this._flushSaveNow();
     this._releaseWakeLock();
+  }
+
+  /** The save is asked for here: the store's answer may come too late for it. */
+  _flushTypedText(this: PelmatraApp): void {
+    if (enterField()) this._scheduleSave();
   }
 
   _onPageShown(this: PelmatraApp): void {

@@ -239,8 +239,6 @@ export class SidebarFields {
   _sidebarSavedScroll = 0;
   /** Sends the name in the title field, for the form that drew the field last. */
   _titleApply?: (name: string) => void;
-  /** Sends the project's description, if it was changed and is not sent yet; answers whether it was. */
-  _descriptionCommit?: () => boolean;
   /** The kit effect knobs that the pattern view drew last, by parameter. A late redraw may have taken one off screen. */
   _kitFxKnobByKey: ReadonlyMap<string, Pick<Knob, 'el' | 'svg' | 'setValue'>> = new Map();
 }

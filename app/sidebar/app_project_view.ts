@@ -2,7 +2,7 @@
 
 import { STEPS_PER_PAGE, TIME_SIG } from '../../vocabulary';
 import { installMixin, type PelmatraApp } from '../shell/app';
-import { createEl, createSelect, eventManager, type SelectButton, textEl } from '../ui';
+import { createEl, createSelect, eventManager, inNameOf, type SelectButton, textEl } from '../ui';
 
 const range = (from: number, to: number) => Array.from({ length: to - from + 1 }, (_, i) => from + i);
 
@@ -86,19 +86,17 @@ export class AppProjectView {
     let sent = field.value;
     const commit = () => {
       const description = field.value;
-      if (description === sent) return false;
+      if (description === sent) return;
       sent = description;
       // The tap that ends the typing may draw this view again, before the store has answered.
       const ticket = this._editPreview('meta', [[['description'], description]]);
-      this._emitTyped(field, () => {
+      inNameOf(field, () => {
         this._pushUndo();
         this._emitEdit('setProjectDescription', { description }, ticket);
       });
       this._refreshFromStore();
-      return true;
     };
-    this._descriptionCommit = commit;
-    this._followTyping(field, commit);
+    for (const left of ['change', 'blur']) eventManager.on(field, left, commit);
   }
 }
 

@@ -20,9 +20,6 @@ export interface TitleField {
   readonly apply: (name: string) => void;
 }
 
-/** So often a text is sent while it is typed, in milliseconds. Hardly anybody is gone sooner. */
-const TYPING_PACE = 500;
-
 export class AppSidebar {
   /** Comes before anything is added to the panel; `_sidebarEndRender` comes last. */
   _sidebarBeginRender(this: PelmatraApp, sidebar: HTMLElement, { view, tab, instance }: SidebarWhere): void {
@@ -48,7 +45,8 @@ export class AppSidebar {
 
   /** The only place where the panel is emptied. */
   _clearSidebar(this: PelmatraApp, sidebar: HTMLElement): void {
-    this._flushTypedText();
+    // A tap elsewhere comes here before the field has lost its focus, and a removed field tells nobody.
+    this._flushTitleInput();
     // Whatever else was typed into is told apart from the gesture that draws the panel anew.
     inNameOf(sidebar, () => enterField(sidebar));
     eventManager.clean(sidebar);
@@ -78,27 +76,6 @@ export class AppSidebar {
     eventManager.on(createEl('div', { class: 'sidebar-gutter' }, sidebar), 'click', () => {});
   }
 
-  /** A text is sent when it is done, and on the way too: a page can go at any time. One typing is one undo entry. */
-  _followTyping(this: PelmatraApp, field: HTMLInputElement | HTMLTextAreaElement, commit: () => boolean): void {
-    let due = false;
-    eventManager.on(field, 'focus', () => {
-      this._gestures.delete(field);
-    });
-    eventManager.on(field, 'input', () => {
-      if (due) return;
-      due = true;
-      setTimeout(() => {
-        due = false;
-        // An emptied field waits for the new text.
-        if (!field.value.trim()) return;
-        this._emitTyped(field, commit, 'on');
-      }, TYPING_PACE);
-    });
-    eventManager.on(field, 'change', commit);
-    // To the browser a text that Escape has put back is no change.
-    eventManager.on(field, 'blur', commit);
-  }
-
   /** The name under the tabs. */
   _mkTitleInput(
     this: PelmatraApp,
@@ -121,31 +98,23 @@ export class AppSidebar {
     field.defaultValue = value ?? '';
     field.value = field.defaultValue;
     this._titleApply = apply;
-    this._followTyping(field, () => this._commitTitleInput(field));
+    // To the browser, a name that is back at what it was before the page was hidden is no change.
+    for (const left of ['change', 'blur']) eventManager.on(field, left, () => this._commitTitleInput(field));
     eventManager.on(field, 'keydown', ({ key }) => key === 'Enter' && field.blur());
     return field;
   }
 
-  /** Whether there was a new name to send; so with the flushes. The field's default value is what was last drawn or sent. */
-  _commitTitleInput(this: PelmatraApp, field: HTMLInputElement): boolean {
+  /** Once for each typing. The field's default value is what was last drawn or sent. */
+  _commitTitleInput(this: PelmatraApp, field: HTMLInputElement): void {
     const name = field.value.trim();
-    if (name === field.defaultValue) return false;
+    if (name === field.defaultValue) return;
     field.defaultValue = name;
-    this._emitTyped(field, () => this._titleApply?.(name));
-    return true;
+    inNameOf(field, () => this._titleApply?.(name));
   }
 
-  _flushTitleInput(this: PelmatraApp): boolean {
+  _flushTitleInput(this: PelmatraApp): void {
     const field = byId<HTMLInputElement>('sb-title-input');
-    return field !== null && this._titleApply !== undefined && this._commitTitleInput(field);
-  }
-
-  /** A tap elsewhere rebuilds the panel before the field has lost its focus, and a removed field tells nobody. */
-  _flushTypedText(this: PelmatraApp): void {
-    const named = this._flushTitleInput();
-    const described = this._descriptionCommit?.() ?? false;
-    // The page may be on its way out, and the store's answer come too late to ask for the save.
-    if (named || described) this._scheduleSave();
+    if (field && this._titleApply) this._commitTitleInput(field);
   }
 
   /** A name that opens a dialog when it is tapped. `title` stands in for an empty one. */

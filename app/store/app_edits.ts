@@ -20,7 +20,7 @@ import {
   type TrackId,
 } from '../../vocabulary';
 import { installMixin, type PelmatraApp } from '../shell/app';
-import { inNameOf, speaker } from '../ui';
+import { speaker } from '../ui';
 import { overlayItem, type Ticket } from './overlay';
 import type { StoreEngine } from './views';
 
@@ -89,16 +89,6 @@ export class AppEdits {
     this._emitEditNoCheckpoint(op, fields, ticket, 'aside');
   }
 
-  /** What a text field sends, in its own name. All that is typed until it is left is one undo entry. */
-  _emitTyped(this: PelmatraApp, field: object, send: () => void, typing: 'on' | 'done' = 'done'): void {
-    this._typing ??= typing;
-    try {
-      inNameOf(field, send);
-    } finally {
-      this._typing = null;
-    }
-  }
-
   /** False when the track is gone and nothing was sent; so with the others. */
   _emitTrackEdit<Op extends EditAt<AtTrack>>(
     this: PelmatraApp,
@@ -158,10 +148,8 @@ export class AppEdits {
   /** Asks for one undo entry for the present gesture. Its first edit takes it, so a gesture without edits has none. */
   _checkpoint(this: PelmatraApp): void {
     const control = speaker();
-    if (!control) this._pendingCheckpoint = true;
-    // A text that grows goes on with its gesture.
-    else if (!this._typing || !this._gestures.has(control))
-      this._gestures.set(control, { id: ++this._gesturesBegun, begun: false });
+    if (control) this._gestures.set(control, { id: ++this._gesturesBegun, begun: false });
+    else this._pendingCheckpoint = true;
   }
 
   /** Of the control that speaks. */

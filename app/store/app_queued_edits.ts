@@ -121,7 +121,6 @@ export class AppQueuedEdits {
   /** Before another project, or another moment of this one, takes its place: what is still in hand belongs to this one. */
   _sendAllInHand(this: PelmatraApp): void {
     endTyping();
-    this._flushTypedText();
     this._flushQueuedEdits();
   }
 }

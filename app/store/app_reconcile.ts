@@ -102,9 +102,8 @@ export class AppReconcile {
     return this._unshownEditAt >= this._refreshLanded;
   }
 
-  /** Draws now, and again when the edit just sent has landed. A panel that is typed into stands still. */
+  /** Draws now, and again when the edit just sent has landed. */
   _renderAfterEdit(this: PelmatraApp, draw: () => void): void {
-    if (this._typing === 'on') return;
     this._refreshFromStore(() => draw());
     this._afterStoreReconcile(draw);
   }

@@ -71,8 +71,6 @@ export interface StoreFields {
   _gestures: WeakMap<object, Gesture>;
   _gesturesBegun: number;
   _undoFlash: UndoFlash | null;
-  /** Set while a text field sends: whether its text may still grow. */
-  _typing: 'on' | 'done' | null;
   /** By what they set. */
   _pendingKitParams: Map<string, PendingKitEdit>;
   _pendingCcControls: Map<TrackId, Map<string, PendingCcValue>> | null;
@@ -117,7 +115,6 @@ export function storeFields(): StoreFields {
     _gestures: new WeakMap(),
     _gesturesBegun: 0,
     _undoFlash: null,
-    _typing: null,
     _pendingKitParams: new Map(),
     _pendingCcControls: null,
     _ccControlsFlushTimer: null,

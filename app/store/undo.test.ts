@@ -264,34 +264,6 @@ test('a slider that was back where it began goes on in a step of its own, whatev
   expect([bpm(), cells()]).toEqual([before, 1]);
 });
 
-test('a name is one step, whatever is played and drawn while it is typed', () => {
-  const track = addTrack();
-  const slot = view._viewPattern!;
-  const read = () => [view._snapCurSlot.name, engine.store.project.cells[slot][track]?.length ?? 0];
-  const field = {};
-  const type = (name: string) => {
-    const send = () => {
-      view._pushUndo();
-      view._emitPatternEdit('setSlotName', slot, { name });
-    };
-    view._emitTyped(field, send, 'on');
-    settle();
-  };
-  const before = read();
-  type('V');
-  engine.store.recordNote(slot, track, 0, { noteNum: 60, velocity: 1, position: 0, length: 1 });
-  type('Ve');
-  view._applyStepCreate(track, 3, 1);
-  type('Verse');
-  const passed = [read()];
-  while (passed.length < 4) {
-    view._undo();
-    settle();
-    passed.push(read());
-  }
-  expect(passed).toEqual([['Verse', 4], ['Verse', 1], ['Verse', 0], before]);
-});
-
 test('a value typed together with a controller for it is one step, for a track and for a kit', () => {
   const track = addTrack();
   const kit = view._curKitId()!;

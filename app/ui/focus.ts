@@ -115,13 +115,13 @@ export function leaveField(): boolean {
 
 /**
  * What is typed counts, as if the field had been left: nobody leaves it any more when the page goes, or the panel around it
- * is drawn anew.
+ * is drawn anew. Answers whether anything was typed.
  */
-export function enterField(panel?: Element): void {
+export function enterField(panel?: Element): boolean {
   const field = typedIn();
-  if (!field || !isChanged(field)) return;
-  if (panel && !panel.contains(field)) return;
-  field.dispatchEvent(new Event('change', { bubbles: true }));
+  if (!field || !isChanged(field)) return false;
+  if (panel && !panel.contains(field)) return false;
+  return field.dispatchEvent(new Event('change', { bubbles: true }));
 }
 
 /** As if the player had gone on to something else: what was typed counts, and the next letters reach nothing. */

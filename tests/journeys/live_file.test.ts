@@ -308,6 +308,8 @@ test('whoever types is told only afterwards that nothing is kept', async () => {
   const { page } = await start(context);
   await page.click('.kp-edit-proj');
   await page.fill('.sb-textarea', 'One.');
+  await rename(page, 'Stray');
+  await page.evaluate(() => app._scheduleSave());
   await page.waitForSelector('#save-error-badge:not(.hidden)');
   await page.keyboard.type(' Two.', { delay: 50 });
   expect(await page.inputValue('.sb-textarea')).toBe('One. Two.');
@@ -382,8 +384,6 @@ test('what is typed and turned while another tab’s project comes stays out of 
   await page.waitForTimeout(700);
   await leave(first.page);
   await page.waitForSelector('.knob-dialog-title:has-text("has changed in another tab")');
-  // Longer than a text waits.
-  await page.waitForTimeout(700);
   expect(await page.evaluate(() => [app.projectName, app.projectDescription])).toEqual([
     'Gone on',
     'Written over there',

@@ -244,44 +244,44 @@ test("a number typed for one step stays that step's, whatever the next tap draws
   expect(errors).toEqual([]);
 });
 
-test('what is typed is sent at each pause, takes one undo entry and keeps the caret', async () => {
-  const { page, errors, depth } = await openPanel('laptop');
+test('a text counts once it is left, or the page is: a word typed and deleted again leaves nothing', async () => {
+  const { page, errors, depth } = await openPanel('laptop', 'kit');
   const before = await depth();
-  // Escape takes a name back. Notes may be long, and stay.
-  for (const [open, field, name, left] of [
-    ['.kp-edit-pat', '#sb-title-input', () => app._curSlot.name, ''],
-    ['.kp-edit-proj', '.sb-textarea', () => app.projectDescription, 'No'],
+  const kit = await page.evaluate(() => app._currentKit()!.name);
+  for (const [open, field, read, was] of [
+    ['.sb-tab-btn:text-is("Kit")', '#sb-title-input', () => app._currentKit()!.name, kit],
+    ['.sb-tab-btn:text-is("Pattern")', '#sb-title-input', () => app._curSlot.name, ''],
+    ['.kp-edit-proj', '.sb-textarea', () => app.projectDescription, ''],
   ] as const) {
+    const stored = async () => {
+      await drawn(page);
+      return page.evaluate(read);
+    };
     await page.click(open);
     await page.click(field);
-    await page.keyboard.type('No');
-    await expect.poll(() => page.evaluate(name)).toBe('No');
-    await page.keyboard.press('Escape');
-    await drawn(page);
-    await expect.poll(() => page.evaluate(name)).toBe(left);
-    await page.click(field);
     await page.press(field, 'Control+a');
-    for (const [keys, sent] of [
-      ['Ver', 'Ver'],
-      ['se', 'Verse'],
-      [' two', 'Verse two'],
-    ]) {
-      await page.keyboard.type(keys);
-      await expect.poll(() => page.evaluate(name)).toBe(sent);
-    }
+    await page.keyboard.type('Nigh');
+    // Longer than anybody thinks about a name.
+    await page.waitForTimeout(1000);
+    expect(await stored()).toBe(was);
+    await page.press(field, 'Control+a');
+    await page.keyboard.press('Backspace');
     await page.press(field, 'Tab');
+    expect(await stored()).toBe(was);
+    expect(await depth()).toBe(before);
   }
-  await drawn(page);
-  expect(await depth()).toBe(before + 3);
-  // Escape takes back also what a pause has sent.
+
+  // Back from another app, the name is deleted after all.
   await page.click('.kp-edit-pat');
-  await page.click('#sb-title-input');
-  await page.keyboard.type('!');
-  await expect.poll(() => page.evaluate(() => app._curSlot.name)).toBe('Verse two!');
-  await page.keyboard.press('Escape');
-  await expect.poll(() => page.evaluate(() => app._curSlot.name)).toBe('Verse two');
+  const name = page.locator('#sb-title-input');
+  await name.fill('Nigh');
+  await page.evaluate(() => app._onPageHidden());
+  await expect.poll(() => page.evaluate(() => app._curSlot.name)).toBe('Nigh');
   await drawn(page);
-  expect(await depth()).toBe(before + 3);
+  await name.fill('');
+  await name.press('Tab');
+  await expect.poll(() => page.evaluate(() => app._curSlot.name)).toBe('');
+  expect(await depth()).toBe(before + 2);
   expect(errors).toEqual([]);
 });
 
