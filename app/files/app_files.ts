@@ -102,7 +102,6 @@ export class AppFiles {
     const chosen = await FileBrowser.openSave({
       ...this._fsOptions(kind, title),
       defaultName: this._fsDefaultName(kind, name),
-      ownName: name + FILE_EXT[kind],
       notes: this.engine.fileExportSize(kind, target).then((size) => this._saveNotes(size)),
       commit: nameOnly,
     });

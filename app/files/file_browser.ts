@@ -5,7 +5,7 @@
 import * as dialogs from './browser_dialogs';
 import { type BrowserOptions, floorOf, type Place, rootOrder } from './browser_panel';
 import * as facts from './file_facts';
-import { cleanName, displayName, extOf, joinPath } from './file_names';
+import { displayName, extOf, joinPath } from './file_names';
 import type { FileStore, Location } from './file_store';
 import { type LoadAnswer, type LoadOptions, LoadPanel, previewSource } from './load_panel';
 import { type SaveAnswer, type SaveOptions, SavePanel } from './save_panel';
@@ -53,12 +53,7 @@ async function openLoad(options: LoadOptions): Promise<LoadAnswer | null> {
 
 async function openSave(options: SaveOptions): Promise<SaveAnswer | null> {
   const open = await opening(options, true);
-  if (!open) return null;
-  const { store, ownName } = options;
-  const { root, path } = open.place;
-  const own = ownName && cleanName(ownName) === ownName ? await store.exists(root, path, ownName) : null;
-  const defaultName = own?.ok && own.exists ? ownName : options.defaultName;
-  return new SavePanel({ ...options, defaultName }, open.roots, open.place).run();
+  return open && new SavePanel(options, open.roots, open.place).run();
 }
 
 export const FileBrowser = {

@@ -22,8 +22,6 @@ export const folderOnly: Commit = (root, sub, name, store, resolver) => store.re
 
 export interface SaveOptions extends BrowserOptions {
   readonly defaultName?: string;
-  /** Offered in its place where a file is called so already: whoever saves again means that one. */
-  readonly ownName?: string;
   /** What the browser writes itself when there is no `commit`. */
   readonly content?: Uint8Array;
   readonly mime?: string;

@@ -80,18 +80,12 @@ test('a project is saved, met again, kept twice and replaced', async () => {
   await press(page, 'Cancel');
   await closed(page);
 
-  // Whoever goes on with a file is offered that one, whatever signs its name has.
+  // The file that one goes on with is there, and its name is still offered in plain signs.
   await rename(page, 'Song (2)');
   await page.evaluate(() => app._refreshed());
   await menu(page, 'Save');
-  expect(await page.inputValue('.fb-name-field')).toBe('Song (2).pelmatra-project');
-  await saveAs(page, 'Song 1.2');
-  await closed(page);
-  await expect.poll(() => page.evaluate(() => app.engine.unsavedChanges())).toBe(false);
-  await rename(page, 'Song 1.2');
-  await page.evaluate(() => app._refreshed());
-  await menu(page, 'Save');
   await page.waitForSelector('.fb-name-field:focus');
+  expect(await page.inputValue('.fb-name-field')).toBe('Song _2_.pelmatra-project');
   await page.keyboard.type('Song 2');
   expect(await page.inputValue('.fb-name-field')).toBe('Song 2.pelmatra-project');
   expect(errors).toEqual([]);
@@ -120,7 +114,7 @@ test('whoever has saved nothing yet is led to what comes with the app', async ()
 
 test('a double tap loads, from the folder that was made for it, and a deleted file is gone', async () => {
   const { page, fingers, errors } = await start();
-  const where = page.locator(`${OPEN} .fb-panel .fb-crumbs`);
+  const where = page.locator(`${OPEN} .fb-panel :is(.fb-where, .fb-crumbs)`);
   const browse = () => page.evaluate(() => void app._padImport(app._trackIdAt(1)!));
   const voice = () => page.evaluate(() => app._homePad(app._trackIdAt(1))?.voiceName);
   await page.evaluate(() => void app._padExport(app._trackIdAt(0)!));
@@ -136,7 +130,7 @@ test('a double tap loads, from the folder that was made for it, and a deleted fi
   await closed(page);
 
   await browse();
-  expect(await where.textContent()).toBe('/Mine/Deep');
+  await expect.poll(() => where.allTextContents()).toEqual(['This browser / Mine / Deep', 'This browser/Mine/Deep']);
   // Without waiting for the page in between: two taps stay two quick ones, however slow the machine.
   const { x, y } = await middleOf(row(page, 'Tapped'));
   await Promise.all([1, 2].flatMap(() => [fingers.down(1, x, y), fingers.up(1)]));

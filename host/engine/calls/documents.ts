@@ -4,7 +4,7 @@ import { inJson } from '../door';
 import { Fault, idOf, textOf } from '../fault';
 import { isFileKind } from '../files/container';
 import type { Descriptors } from '../files/descriptors';
-import { bareName, type Documents, namedAfter, type Read, type Target } from '../files/documents';
+import type { Documents, Read, Target } from '../files/documents';
 import { type Opened, opened, withKitFrom, withPatternFrom } from '../store/parts';
 import type { SavedMark } from '../store/saved_mark';
 import type { ProjectStore } from '../store/store';
@@ -19,6 +19,13 @@ function targetOf(kind: unknown, id: unknown): Target {
   return kind === 'pattern' ? { kind, id: idOf('pat', id) } : { kind, id: idOf('pad', id) };
 }
 
+/** A file's name without its folders and extension. */
+const bareName = (name: string): string =>
+  name
+    .replace(/^.*[/\\]/s, '')
+    .replace(/\.[^.]*$/s, '')
+    .trim();
+
 /** `keepStorage` asks the browser to spare what this page has stored when room gets short. */
 export function documentActions(
   documents: Documents,
@@ -28,17 +35,17 @@ export function documentActions(
   keepStorage: () => void,
 ) {
   /** A project that would have replaced unsaved work: it waits for the user's answer. */
-  let held: { readonly file: Held; readonly name: string } | null = null;
+  let held: Held | null = null;
 
-  const install = ({ document, lost }: Held, name?: string) => {
-    store.install({ ...document, project: namedAfter(document.project, name) }, { kind: 'load' });
+  const install = ({ document, lost }: Held) => {
+    store.install(document, { kind: 'load' });
     return { ok: true, kind: 'project', kitId: null, dropped: document.dropped, lost } as const;
   };
 
   /** `letGo` marks the project whose unsaved changes the user gives up. */
-  const replace = (file: Held, name = '', letGo: SavedMark | null = null) => {
-    if (!store.unsavedChanges() || store.mark === letGo) return install(file, name);
-    held = { file, name };
+  const replace = (file: Held, letGo: SavedMark | null = null) => {
+    if (!store.unsavedChanges() || store.mark === letGo) return install(file);
+    held = file;
     return { ok: true, kind: 'project', held: true } as const;
   };
 
@@ -91,7 +98,7 @@ export function documentActions(
         const file = await documents.read(reader, kind);
         if (!file.ok) return file;
         if (kind !== 'project') return landed(file, id as PatternId, withKit, mark);
-        return replace(file, reader.name, mark.holds(settled) ? null : mark);
+        return replace(file, mark.holds(settled) ? null : mark);
       });
     },
 
@@ -101,14 +108,14 @@ export function documentActions(
         if (!file.ok) return file;
         const { kind } = file;
         if (kind !== 'project') return beside(kind, file, bareName(textOf(name)));
-        return replace(file, textOf(name));
+        return replace(file);
       }),
 
     async fileOpenHeld(land: boolean) {
       const waiting = held;
       held = null;
       if (!waiting) return { ok: false, error: 'nothing', message: 'No file is waiting to be opened.' };
-      return land ? install(waiting.file, waiting.name) : { ok: true, dropped: true };
+      return land ? install(waiting) : { ok: true, dropped: true };
     },
   });
 }

@@ -9,8 +9,6 @@ export type Piece = Uint8Array<ArrayBuffer> | Bytes;
 
 /** Keeps the bytes that it was opened on, even when the file is replaced. */
 export interface Reader {
-  /** Of the user's own file, where it is one. */
-  readonly name?: string;
   readonly size: number;
   read(at: number, length: number): Promise<Uint8Array<ArrayBuffer>>;
   /** A hold on a stretch of it, without its bytes passing through here. Other threads can read it too. */
@@ -20,8 +18,6 @@ export interface Reader {
 
 /** Nobody sees what it writes until the file is committed. A full storage throws its own reason. */
 export interface Writer {
-  /** That the user's own file is to have. */
-  readonly name?: string;
   /** Behind all that was written before. What the browser holds already never passes through here. */
   write(piece: Piece): Promise<void>;
   /** Over what stands at that place already, as a length that is known only at the end. */

@@ -35,13 +35,14 @@ describe('a file', () => {
     expect(mended && new Uint8Array(await mended.arrayBuffer())).toEqual(audio);
   });
 
-  it('of a project gives back the same document and no question about changes', async () => {
+  it('of a project gives back the same document, whatever it is called, and no question about changes', async () => {
     const { store, file } = await filled();
     const other = device();
     other.edit('setProjectName', { name: 'Changed' });
     const bytes = await file('project');
     const { gen } = JSON.parse(other.store.snapshot('meta'));
-    expect(await other.call('fileOpen', other.open(bytes), '')).toEqual({ ok: true, kind: 'project', held: true });
+    const opened = await other.call('fileOpen', other.open(bytes), 'Morning.pelmatra-project');
+    expect(opened).toEqual({ ok: true, kind: 'project', held: true });
     expect(JSON.parse(other.store.snapshot('meta')).gen).toBe(gen);
     expect(await other.call('fileOpenHeld', true)).toMatchObject({ ok: true, kind: 'project', kitId: null });
     expect(other.store.saveProject()).toBe(store.saveProject());
@@ -111,41 +112,11 @@ describe('a file', () => {
     expect(store.project).toBe(there);
   });
 
-  it('gives its name to a project that has none, also to what undo brings back', async () => {
-    const { store, call, descriptors, edit } = await filled();
-    const name = () => store.project.info.name;
-    const save = async (file: string) => {
-      const out = Object.assign(new MemoryWriter(), { name: file });
-      expect(await call('fileSave', 'project', '', descriptors.offerWriter(out))).toMatchObject({ ok: true });
-      expect(store.projectSaveCommitted()).toBe(true);
-      expect(store.unsavedChanges()).toBe(false);
-      return out.bytes;
-    };
-    await save('Project.pelmatra-project');
-    expect(name()).toBe('');
-    const bytes = await save('Evening.pelmatra-project');
-    expect(name()).toBe('Evening');
-    store.undo();
-    expect([name(), store.unsavedChanges()]).toEqual(['Evening', true]);
-    store.redo();
-    expect([name(), store.unsavedChanges()]).toEqual(['Evening', false]);
-    await save('Night.pelmatra-project');
-    expect(name()).toBe('Evening');
-
-    const other = device();
-    await other.call('fileOpen', other.open(bytes), 'Morning.pelmatra-project');
-    expect([other.store.project.info.name, other.store.unsavedChanges()]).toEqual(['Morning', false]);
-    edit('setProjectName', { name: 'Ours' });
-    await other.call('fileOpen', other.open(await save('Theirs')), 'Theirs');
-    expect(other.store.project.info.name).toBe('Ours');
-  });
-
   it.each(['while it is written', 'before it has its name'])(
     'leaves alone a project that has come %s',
     async (when) => {
       const { store, call, descriptors } = await filled();
-      const out = Object.assign(new MemoryWriter(), { name: 'Evening.pelmatra-project' });
-      const saved = call('fileSave', 'project', '', descriptors.offerWriter(out));
+      const saved = call('fileSave', 'project', '', descriptors.offerWriter(new MemoryWriter()));
       if (when === 'before it has its name') await saved;
       store.loadProject('null');
       expect(await saved).toMatchObject({ ok: true });

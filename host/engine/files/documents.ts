@@ -79,23 +79,6 @@ const GONE = { ok: false, error: 'nothing', message: 'There is nothing left to s
 /** Bytes of wavetables: twice what sixty-four tracks take with two long ones each. */
 const TABLES_MOST = 2 ** 33;
 
-/** A file's name without its folders and extension. */
-export const bareName = (name: string): string =>
-  name
-    .replace(/^.*[/\\]/s, '')
-    .replace(/\.[^.]*$/s, '')
-    .trim();
-
-/** What a project without a name is called, its file too. */
-const NAMELESS = 'Project';
-
-/** A project that nobody has named goes by the name of its file. */
-export function namedAfter(project: Project, file = ''): Project {
-  const name = bareName(file);
-  if (project.info.name || !name || name === NAMELESS) return project;
-  return { ...project, info: { ...project.info, name } };
-}
-
 /** Counts what is written, also where nothing is. */
 class Tally {
   bytes = 0;
@@ -118,7 +101,7 @@ export class Documents {
   async save(target: Target, out: Writer): Promise<Saved> {
     const { settled: tree, mark } = this.store.asked;
     const saved = await this.write(tree, target, out);
-    if (saved.ok && target.kind === 'project') mark.stage(namedAfter(tree, out.name));
+    if (saved.ok && target.kind === 'project') mark.stage(tree);
     return saved;
   }
 

@@ -132,7 +132,7 @@ export class FileStore {
   async read(place: Place): Promise<Reader> {
     const row = await this.find(place);
     if (!row) throw gone(place);
-    return Object.assign(this.contents.reader(row.content, row.size), { name: place[1] });
+    return this.contents.reader(row.content, row.size);
   }
 
   async write(place: Place, bytes: Uint8Array<ArrayBuffer>): Promise<void> {
@@ -154,7 +154,7 @@ export class FileStore {
     await this.makeFolder(folder);
     await this.discard(place, staged);
     const writer = this.contents.writer();
-    const token = this.descriptors.offerWriter(Object.assign(writer, { name }));
+    const token = this.descriptors.offerWriter(writer);
     this.staged.set(keyOf(folder, staged), { place, token, writer, filled: false });
     return { fd: token, staged };
   }

@@ -23,10 +23,10 @@ export class SavedMark {
     this.staged = tree;
   }
 
-  commit(): Project | null {
+  commit(): boolean {
     const { staged } = this;
     if (staged) this.set(staged);
     this.staged = null;
-    return staged;
+    return staged !== null;
   }
 }

@@ -23,7 +23,7 @@ export type Origin =
   | { readonly kind: 'edit'; readonly edit: Raw }
   /** A controller moved the sound first: what plays may be newer than what is stored now. */
   | { readonly kind: 'reflect'; readonly kit: KitId; readonly track: TrackId | null; readonly name: string }
-  | { readonly kind: 'history' | 'load' | 'import' | 'preview' | 'record' | 'rig' | 'named' };
+  | { readonly kind: 'history' | 'load' | 'import' | 'preview' | 'record' | 'rig' };
 
 export interface Change {
   readonly gen: number;
@@ -217,16 +217,7 @@ export class ProjectStore {
 
   /** False when no file was written. */
   projectSaveCommitted(): boolean {
-    const saved = this.mark.commit();
-    if (saved) this.nameAs(saved);
-    return saved !== null;
-  }
-
-  /** A project without a name takes the one that it was saved under, and no undo takes it back. */
-  private nameAs({ info: { name } }: Project): void {
-    if (!name || this.project.info.name) return;
-    const named = (tree: Project) => (tree.info.name ? tree : { ...tree, info: { ...tree.info, name } });
-    this.change(named(this.project), [], { kind: 'named' }, false, { again: named, always: true });
+    return this.mark.commit();
   }
 
   /** Picking a device is no edit of the music: it has no entry, and no undo takes it back. */
