@@ -310,12 +310,12 @@ export class AppRender {
     if (!cancelled) this._fsUsed('export', chosen);
     const count = `${written.length} of ${plan.length} stems were written to “${folder}”.`;
     await Promise.all([
-      cancelled &&
-        written.length > 0 &&
-        this._openAlertDialog('Stems export cancelled', `${count} The one being rendered was removed.`),
       !cancelled && this._exportDone('Stems', root, sub, written),
       cut > 0 && this._warnTailTruncated(cut),
       clipped.length > 0 && this._warnClipped(clipped),
+      cancelled &&
+        written.length > 0 &&
+        this._openAlertDialog('Stems export cancelled', `${count} The one being rendered was removed.`),
     ]);
   }
 

@@ -306,14 +306,17 @@ test('stems that ring for ever are faded out and told once; one that finds no ro
   expect(sent().filter((action) => action === 'treeCreateFd')).toHaveLength(1);
 });
 
-test('stems cancelled on the way keep those that are whole, and say how many', async () => {
+test('stems cancelled on the way keep those that are whole, and say how many before all else', async () => {
+  answers.offlineMeasureTailFrames = LIMIT;
   const create = globalThis.FileStorePlugin!.treeCreateFd;
   globalThis.FileStorePlugin!.treeCreateFd = (...place) => {
     if (place[2] === 'Bass.wav') cancelAt = 'offlineRenderSpanToFd';
     return create(...place);
   };
   await view._runStemsExport({ sampleRate: RATE, bitDepth: '16' });
+  // What is opened last lies on top.
   expect(told).toEqual([
+    expect.stringMatching('^Tail cut at 3 minutes:'),
     'Stems export cancelled: 1 of 2 stems were written to “Song”. The one being rendered was removed.',
   ]);
   expect(view.fileFolders).toEqual({});
