@@ -76,6 +76,7 @@ export abstract class BrowserPanel<Answer> {
   protected readonly list: FileList;
   protected readonly foot = createEl('div', { class: 'fb-foot' });
 
+  private readonly where: HTMLElement;
   private readonly locations = createEl('div', { class: 'fb-locations' });
   private readonly crumbs = createEl('div', { class: 'fb-path' });
   /** By page: a folder comes back where it was left. */
@@ -101,6 +102,7 @@ export abstract class BrowserPanel<Answer> {
 
     const head = createEl('div', { class: 'fb-head' }, this.panel);
     textEl('div', 'knob-dialog-title', options.title ?? title, head);
+    this.where = createEl('div', { class: 'fb-where' }, head);
     this.panel.setAttribute('aria-label', options.title ?? title);
     this.list = new FileList(
       (entry, row) => this.drawRow(entry, row),
@@ -184,7 +186,13 @@ export abstract class BrowserPanel<Answer> {
     return path ? path.split('/') : [];
   }
 
+  /** The location, and the folders down to the one shown. */
+  private get way(): readonly string[] {
+    return [this.root.label, ...this.below];
+  }
+
   private drawPlace(): void {
+    this.where.textContent = this.way.join(' / ');
     this.drawLocations();
     this.drawCrumbs();
     this.paintWritable();
@@ -215,29 +223,18 @@ export abstract class BrowserPanel<Answer> {
     } else if (!this.root.readOnly) this.drawUpload();
   }
 
-  /** The way back up. The location has its name in the list of locations already. */
   private drawCrumbs(): void {
     const trail = createEl('div', { class: 'fb-crumbs' });
     this.crumbs.replaceChildren(trail);
-    const crumb = (name: string, depth: number) => {
+    this.way.forEach((name, depth) => {
       const isHere = depth === this.below.length;
-      const made = button('fb-crumb', name, () => !isHere && this.goTo(this.pathAt(depth)), trail);
-      if (isHere) made.setAttribute('aria-current', 'location');
-      return made;
-    };
-    if (this.below.length > 0) {
-      const top = crumb('', 0);
-      top.setAttribute('aria-label', this.root.label);
-      createEl('img', { src: 'img/folder.svg', class: 'bi', alt: '' }, top);
-    }
-    this.below.forEach((name, at) => {
-      textEl('span', 'fb-sep', '/', trail);
-      crumb(name, at + 1);
+      if (depth > 0) textEl('span', 'fb-sep', '/', trail);
+      const crumb = button('fb-crumb', name, () => !isHere && this.goTo(this.pathAt(depth)), trail);
+      if (isHere) crumb.setAttribute('aria-current', 'location');
     });
     trail.scrollLeft = trail.scrollWidth;
-    const makes = this.makesFolders && !this.root.readOnly;
-    if (makes) button('knob-dialog-btn fb-mkdir', '+ Folder', () => this.makeFolder(), this.crumbs);
-    this.crumbs.classList.toggle('hidden', !makes && this.below.length === 0);
+    if (!this.makesFolders || this.root.readOnly) return;
+    button('knob-dialog-btn fb-mkdir', '+ Folder', () => this.makeFolder(), this.crumbs);
   }
 
   protected get makesFolders(): boolean {
@@ -399,6 +396,6 @@ export abstract class BrowserPanel<Answer> {
     const last = await underWay(upload(this.store, this.root, this.path, files, this.extensions));
     if (this.closed) return;
     await this.refresh();
-    if (last !== null && this.live && page === this.page) this.list.reach(last);
+    if (last !== null && this.live && page === this.page) this.list.bringIntoView(last);
   }
 }

@@ -125,21 +125,16 @@ export class FileList {
     event.preventDefault();
     const page = Math.max(1, Math.floor(this.el.clientHeight / this.rowHeight()) - 1);
     const from = this.current ? this.entries.indexOf(this.current) : -1;
-    this.go(Math.min(Math.max(move(from, page), 0), this.entries.length - 1));
-  }
-
-  /** Goes to a file, as the keys would. */
-  reach(name: string): void {
-    const at = this.entries.findIndex((entry) => !entry.isDir && entry.name === name);
-    if (at >= 0) this.go(at);
-  }
-
-  private go(at: number): void {
-    this.cursor = at;
-    this.reveal(at);
+    this.cursor = Math.min(Math.max(move(from, page), 0), this.entries.length - 1);
+    this.reveal(this.cursor);
     this.el.setAttribute('aria-activedescendant', `fb-row-${this.cursor}`);
     for (const [at, row] of this.drawn) this.mark(at, row);
     this.reached(this.entries[this.cursor]);
+  }
+
+  bringIntoView(name: string): void {
+    const at = this.entries.findIndex((entry) => !entry.isDir && entry.name === name);
+    if (at >= 0) this.reveal(at);
   }
 
   private reveal(at: number): void {

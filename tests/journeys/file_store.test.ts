@@ -195,6 +195,25 @@ test('a long file shows how far it is, and only a whole one takes the place of t
   expect(errors).toEqual([]);
 });
 
+test('an uploaded file is brought into sight, and picks nothing', async () => {
+  const { page } = await start();
+  await page.evaluate(async () => {
+    for (let at = 0; at < 40; at++) {
+      await files.treeWriteBytes('browser', '', `${at}.pelmatra-kit`, new Uint8Array(9), '');
+    }
+    void app._fsLoad('kit', 'Load Kit');
+  });
+  await page.waitForSelector('.fb-row');
+  await choose(page, 'Last.pelmatra-kit', 1);
+  const last = page.locator('.fb-row', { hasText: 'Last' });
+  const reaches = async () => {
+    const [row, list] = await Promise.all([last, page.locator('.fb-list')].map((el) => el.boundingBox()));
+    return row && list && row.y + row.height - list.y - list.height;
+  };
+  await expect.poll(reaches).toBeLessThanOrEqual(0);
+  expect(await page.locator('.fb-row[aria-selected=true]').count()).toBe(0);
+});
+
 test('a file that nothing here could use, or that has gone since, is not kept and says why', async () => {
   const { page } = await start();
   await page.evaluate(() => void app._fsLoad('kit', 'Load Kit'));

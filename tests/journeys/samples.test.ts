@@ -23,10 +23,7 @@ async function openSampler(size: OpenOptions['size'], type: 'Sample' | 'Wavetabl
   const upload = async (n: number, name: string, buffer: Uint8Array) => {
     await tap(`${section(n)} .osc-sample-btn`);
     await page.setInputFiles('input[type=file]', { name, mimeType: '', buffer: Buffer.from(buffer) });
-    const row = page.locator('.fb-row', { hasText: name.replace('.wav', '') });
-    // What was just brought in is what one means.
-    await expect.poll(() => row.getAttribute('aria-selected')).toBe('true');
-    await fingers.tap(row);
+    await fingers.tap(page.locator('.fb-row', { hasText: name.replace('.wav', '') }));
   };
   const press = (label: string) => tap(`.fb-panel button:text-is("${label}")`);
   const bring = async (n: number, name: string, buffer: Uint8Array) => {
