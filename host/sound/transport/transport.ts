@@ -102,7 +102,8 @@ export class Transport {
   turn: Turn | null = null;
   midiOut: MidiOutSettings = MIDI_OUT_SETTINGS;
 
-  private nextClick = 0;
+  /** Clicks lead to the first beat. */
+  private countsIn = false;
   /** Rows last exactly what they say: one track alone loops over its own beats, whole sixteenths or not. */
   private exact = false;
   private idleKit: KitId | null = null;
@@ -189,9 +190,7 @@ export class Transport {
     this.project = project;
     this.gen = gen;
     this.moves++;
-    const { baseTuning, timeSigDen } = project.info;
-    this.metronome.tuning = baseTuning;
-    if (before && timeSigDen !== before.info.timeSigDen) this.recount(timeSigDen / before.info.timeSigDen);
+    this.metronome.tuning = project.info.baseTuning;
     if (placeOfRow(project, this.pointer) < 0) this.pointer = null;
     if (placeOfRow(project, this.course.queued) < 0) this.course.queued = null;
     if (!patternOf(project, this.course.cue)) this.course.cue = null;
@@ -370,7 +369,7 @@ export class Transport {
     const first = this.now - (led?.late ?? 0) + lead * this.clock.framesFor(bpm);
     if (row) this.enterRow(row, first);
     else this.enter(pattern, null, first);
-    if (countsIn) this.nextClick = -timeSigNum;
+    this.countsIn = countsIn;
     if (into > 0) this.skip(into, first);
     this.recorder.enter(pattern.id, this.place!.from, first, countsIn);
   }
@@ -551,24 +550,17 @@ export class Transport {
     span.leap = false;
   }
 
-  private clicks(place: Place, beat: number): void {
+  /** On each beat of the meter since the row or pattern was entered that falls into this block. */
+  private clicks(place: Place, to: number): void {
+    const { metronome, clock, now, countsIn } = this;
     const { timeSigNum, timeSigDen } = this.project!.info;
-    const reached = place.played + beat - place.from;
-    for (; (this.nextClick * 4) / timeSigDen < reached; this.nextClick++) {
-      const leads = this.nextClick < 0;
-      if (!leads && !(this.metronome.enabled && this.recorder.armed)) continue;
-      const at = place.from + (this.nextClick * 4) / timeSigDen - place.played;
-      this.metronome.click(frameOf(this.clock.frameAt(at)), this.nextClick % timeSigNum === 0);
+    const beats = 4 / timeSigDen;
+    const top = place.from - place.played;
+    const isOn = metronome.enabled && this.recorder.armed;
+    for (let n = Math.ceil((clock.beatAt(edgeOf(now)) - top) / beats - 1e-6); top + n * beats < to; n++) {
+      const frame = frameOf(clock.frameAt(top + n * beats));
+      if (frame >= now && (n < 0 ? countsIn : isOn)) metronome.click(frame, n % timeSigNum === 0);
     }
-  }
-
-  /** The meter has got so many times as many beats: the next click comes behind the last one, and not before now. */
-  private recount(times: number): void {
-    const { place, project } = this;
-    if (!place) return;
-    const reached = place.played + this.clock.beatAt(this.now) - place.from;
-    const due = Math.ceil((reached * project!.info.timeSigDen) / 4 - 1e-6);
-    this.nextClick = Math.max(due, Math.floor((this.nextClick - 1) * times + 1e-9) + 1);
   }
 
   private follower(): Follower {
@@ -672,7 +664,6 @@ export class Transport {
     else place.before = row && this.project ? rowStart(this.project, place.rowPlace).beats : course.behind;
     course.place = place;
     if (passes === 0) course.queued = null;
-    this.nextClick = 0;
     this.leap(place);
     const bpm = this.tempoOf(place);
     if (before && bpm !== this.clock.bpm) this.stretch(moment, bpm);
