@@ -102,6 +102,7 @@ export class Hands {
     const kit = this.kitOf(press.track);
     const pattern = press.pattern === '' ? viewed : patternOf(project, press.pattern);
     if (!kit || !pattern) return;
+    this.transport.wake();
     const pad = project!.kits[kit].pads[press.track];
     this.live.press(
       {
@@ -148,6 +149,7 @@ export class Hands {
     const kit = this.kitOf(track);
     if (!kit || !viewed) return;
     this.endPhrase();
+    this.transport.wake();
     const override = step >= 0 ? this.overrideAt(viewed, track, step) : null;
     const play = stepPlay(project!.kits[kit].pads[track], override);
     this.phrase = { track: play, override, from: now, left: [...PHRASES[play.machine]] };

@@ -211,7 +211,7 @@ describe('edits while playing', () => {
     expect(told.length).toBeGreaterThan(2);
   });
 
-  test('a kit on screen that does not play keeps the tempo of the music, whatever is edited', () => {
+  test('a kit on screen keeps the tempo of the music, whatever is edited, until keys play it at rest', () => {
     const kits = { kit1: { pad1: {} }, kit2: { pad2: {} } };
     const chain = (bpm: number) =>
       project({
@@ -233,7 +233,10 @@ describe('edits while playing', () => {
       tempi.push(tempo());
     }
     transport.stop();
-    expect([...tempi, tempo()]).toEqual([80, 80, 90, 120]);
+    transport.stage(chain(100), 5);
+    tempi.push(tempo());
+    apply(transport, 1, ['trigger', -1, 'pad1', 0, -1, 1, 60, false, -1, 'pat1', -1]);
+    expect([...tempi, tempo()]).toEqual([80, 80, 90, 90, 120]);
   });
 
   test('a tempo is heard at once and loses no time before it', () => {

@@ -108,6 +108,8 @@ export class Transport {
   private exact = false;
   private idleKit: KitId | null = null;
   private idleTempo = 0;
+  /** The music has ended and no key was played since: what rings on keeps the tempo it was played in. */
+  private ringsOut = false;
 
   constructor(
     readonly rate: number,
@@ -207,6 +209,7 @@ export class Transport {
     this.recorder.forget();
     this.sink.post(this.now, EVENT.releaseAll, 0, Math.floor(0.005 * this.rate));
     this.pointer = null;
+    this.ringsOut = false;
     this.course.kits = [];
   }
 
@@ -295,6 +298,7 @@ export class Transport {
     if (!viewed || !project) return;
     const bpm = place ? this.clock.bpm : viewed.bpm;
     this.sequencer.pace(project, viewed, bpm);
+    if (!place && this.ringsOut) return;
     if (viewed.kitId === place?.pattern.kitId) {
       this.idleKit = null;
       return;
@@ -303,6 +307,13 @@ export class Transport {
     this.idleKit = viewed.kitId;
     this.idleTempo = bpm;
     this.sink.post(frame, EVENT.position, idToWire(viewed.kitId), 0, bpm);
+  }
+
+  /** Keys are about to play. */
+  wake(): void {
+    if (!this.ringsOut) return;
+    this.ringsOut = false;
+    this.pace(this.now);
   }
 
   /** The kits to keep ready: the one that plays, the one on screen, and the one that comes next. */
@@ -427,6 +438,7 @@ export class Transport {
     this.course.place = null;
     this.turn = null;
     this.idleKit = null;
+    this.ringsOut = true;
     this.moves++;
     this.pace(frame);
   }
