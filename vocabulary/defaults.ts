@@ -361,8 +361,8 @@ export const ENV_DEF_DEFAULTS = frozen({
 });
 
 /**
- * What an effect plays whose knobs were never stored, by the suffix of its slot's keys: exactly the knobs the type has.
- * Picking a type writes the same, but for `FX_PICKED`.
+ * What picking an effect type writes, and what it plays where nothing was stored, by the suffix of its slot's keys: exactly
+ * the knobs the type has.
  */
 export const FX_TYPE_DEFAULTS = frozen<Readonly<Record<string, Readonly<Record<string, number>>>>>({
   overdrive: { Mix: 1, Tone: 0.5, Param1: 0.3, Param2: 0.5, Param3: 0.5, Param4: 0.5, Param5: 0.5 },
@@ -377,15 +377,6 @@ export const FX_TYPE_DEFAULTS = frozen<Readonly<Record<string, Readonly<Record<s
   bitcrusher: { Mix: 1, Param1: 0.25 },
   srreducer: { Mix: 1, Param1: 0.1 },
 } satisfies { readonly [Type in Exclude<ChoiceOf<'effectType'>, 'none'>]: object });
-
-/**
- * What rings on is picked so softly that the track itself stays as loud as it was, and long enough to be heard behind a
- * short hit all the same.
- */
-export const FX_PICKED = frozen<typeof FX_TYPE_DEFAULTS>({
-  delay: { Mix: 0.1, Param2: 0.45 },
-  reverb: { Mix: 0.1, Param2: 0.6 },
-});
 
 /** The knobs each effect type has, as suffixes of its slot's keys. */
 export const FX_SLOT_USAGE: Readonly<Record<string, readonly string[]>> = frozen(

@@ -1,7 +1,7 @@
 // What a sparsely stored sound plays: the value behind every voice parameter, whether it was ever written or not.
 // Controls, staging and randomizing all read it here and bring no default of their own.
 
-import { FILTER_TYPE_DEFAULTS, FX_PICKED, FX_TYPE_DEFAULTS, FX_TYPE_FAMILY, PAD_PARAM_DEFAULTS } from './defaults';
+import { FILTER_TYPE_DEFAULTS, FX_TYPE_DEFAULTS, FX_TYPE_FAMILY, PAD_PARAM_DEFAULTS } from './defaults';
 import { ownValue } from './params';
 import type { ParamMap, ParamValue } from './records';
 import { MOD_TARGETS } from './targets';
@@ -39,10 +39,7 @@ export function padParamValue(params: ParamMap | null | undefined, idx: number, 
 
 /** What picking an effect type writes, by the slot's suffixes. Within a family the knobs both types have stay put. */
 export function effectTypeRow(params: ParamMap, slot: EffectSlot, type: string): Record<string, ParamValue> {
-  const row: Record<string, ParamValue> = {
-    ...ownValue(FX_TYPE_DEFAULTS, type),
-    ...ownValue(FX_PICKED, type),
-  };
+  const row: Record<string, ParamValue> = { ...ownValue(FX_TYPE_DEFAULTS, type) };
   const before = String(ownValue(params, `${slot}Type`));
   const family = ownValue(FX_TYPE_FAMILY, type);
   if (!family || ownValue(FX_TYPE_FAMILY, before) !== family) return row;

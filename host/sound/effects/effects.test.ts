@@ -2,7 +2,6 @@ import { describe, expect, test } from 'vitest';
 import {
   EFFECT_TYPE_IDS,
   ENUM_PARAM_TABLES,
-  effectTypeRow,
   GLOBAL_INSERT_TYPE_IDS,
   KIT_FX_LEGACY_DEFAULTS,
   PAD_EFFECT_TYPES,
@@ -94,32 +93,6 @@ test.each(['overdrive', 'distortion', 'saturation'] as const)('%s without drive 
     expect(10 * Math.log10(power / 0.02), `${hz} Hz`).toBeGreaterThan(-4);
   }
 });
-
-test.each(['delay', 'reverb'])(
-  'a %s that was picked just now is heard, and leaves the track as loud as it was',
-  (type) => {
-    const { Mix, Tone = 0.5, Param1, Param2, Param3, Param4, Param5 } = effectTypeRow({}, 'effect2', type);
-    const knobs = Float64Array.from([0, Mix, Tone, Param1, Param2, Param3, Param4, Param5], Number);
-    const fx = new PadFx(48000);
-    fx.setType(EFFECT_TYPE_IDS[type as 'delay']);
-    const random = new Random(5);
-    const power = (level: number) => {
-      let sum = 0;
-      for (let at = 0; at < 9600; at += 64) {
-        const left = Float32Array.from({ length: 64 }, () => level * random.bipolar());
-        const right = left.slice();
-        fx.set(knobs, 0, REVERB_TYPE_IDS.room, false, { beatsPerFrame: 2 / 48000 });
-        fx.render(left, right, 0, 64);
-        for (let i = 0; i < 64; i++) sum += left[i] * left[i];
-      }
-      return 10 * Math.log10(sum / 3200);
-    };
-    power(1);
-    expect(Math.abs(power(1))).toBeLessThan(1);
-    expect(power(0)).toBeGreaterThan(-34);
-    expect(power(0)).toBeGreaterThan(-50);
-  },
-);
 
 test('a shaped voice keeps its loudness within reason and carries no offset', () => {
   for (const name of ['overdrive', 'distortion', 'saturation'] as const) {
