@@ -42,10 +42,6 @@ const isSound = (name: string) => SAMPLE_EXTS.some((ext) => name.toLowerCase().e
 
 export class AppRandomize {
   async _randomizeStepsDialog(this: PelmatraApp, pattern: PatternId, track: TrackId): Promise<void> {
-    if (!this._showTrackIn(pattern, track)) {
-      this._emitMissed('randomize', 'pattern', pattern);
-      return;
-    }
     const drawer = this._drawerOpen();
     if (drawer) this._closeSidebar();
     bringIntoSight(document.querySelector(`#steps-area [data-track="${track}"]`));
@@ -100,13 +96,8 @@ export class AppRandomize {
     return soundForm(host, characters as readonly string[], settings?.character);
   }
 
-  /** Resolves once the dialog has gone. What is rolled stays in sight, wherever the song goes meanwhile. */
-  _randomizeDialog(this: PelmatraApp, spec: RandomizeSpec): Promise<void> {
-    const letGo = this._holdViewForBrowser();
-    return this._rollInDialog(spec).finally(letGo);
-  }
-
-  async _rollInDialog(this: PelmatraApp, spec: RandomizeSpec): Promise<void> {
+  /** Resolves once the dialog has gone. */
+  async _randomizeDialog(this: PelmatraApp, spec: RandomizeSpec): Promise<void> {
     const { title, track, sticky, modes, refresh } = spec;
     const kinds = Object.keys(sticky) as RandomKind[];
     const defaults: Record<string, RandomAnswer> = {};

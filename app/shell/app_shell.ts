@@ -119,7 +119,7 @@ export class AppShell {
   }
 
   /**
-   * Keeps the view on what an opening voice browser, or a dialog that rolls, was opened over, until the release that this answers. Browsers may
+   * Keeps the view on what an opening voice browser was opened over, until the release that this answers. Browsers may
    * overlap: the last one to close lets the view go.
    */
   _holdViewForBrowser(this: PelmatraApp): () => void {
@@ -137,12 +137,16 @@ export class AppShell {
     return this._viewHolds > 0;
   }
 
-  /** While playing, the transport has the say; a pattern picked from outside meanwhile is let go. */
+  /**
+   * While playing, the transport has the say; a pattern picked from outside meanwhile is let go. Where the transport has
+   * not moved, the view stays where the player put it.
+   */
   _catchUpHeldView(this: PelmatraApp): void {
-    const picked = this._heldPatternSelect;
+    const { _heldPatternSelect: picked, _heldFollow: moved } = this;
     this._heldPatternSelect = null;
-    if (this.playing) this._meetPlayingPattern();
-    else if (picked) this._onRemotePatternSelect(picked, false);
+    this._heldFollow = false;
+    if (this.playing && moved) this._meetPlayingPattern();
+    if (!this.playing && picked) this._onRemotePatternSelect(picked, false);
   }
 }
 

@@ -380,6 +380,8 @@ export class ViewFields {
   _viewHolds = 0;
   /** The pattern that a Program Change asked for meanwhile. */
   _heldPatternSelect: PatternId | null = null;
+  /** Whether the transport has moved on meanwhile. */
+  _heldFollow = false;
   /** Whether the layout is the upright one. Follows the screen, not the preference. */
   portraitMode = false;
   readonly _fileStore = new FileStore();

@@ -47,6 +47,16 @@ test('overlapping browsers hold the view until the last one closes, which then c
   expect(view._heldPatternSelect).toBeNull();
 });
 
+test.each([
+  ['has moved on', true, ['_meetPlayingPattern']],
+  ['plays on where it was', false, []],
+])('a browser that closes while the transport %s', (_, _heldFollow, moves) => {
+  const { view, calls } = recordingView({ _heldPatternSelect: 'pat7', playing: true, _heldFollow });
+  AppShell.prototype._catchUpHeldView.call(view);
+  AppShell.prototype._catchUpHeldView.call(view);
+  expect(calls).toEqual(moves);
+});
+
 test('held keys tell of every change, and of nothing else', () => {
   const sizes: number[] = [];
   const held = new HeldKeyMap(({ size }) => sizes.push(size));

@@ -14,6 +14,7 @@ export class AppFollow {
     const pos = this._patternPos(pattern);
     if (pos < 0 || pattern === this._playingPattern) return;
     this._playingPattern = pattern;
+    this._heldFollow = this._viewHeld();
     if (!this._meetPlayingPattern()) this._followPlayingSlotAudio(pos);
   }
 

@@ -177,7 +177,7 @@ test('the ends of the range follow each other, and Mode leaves the sections as t
   expect(errors).toEqual([]);
 });
 
-test('while the song goes on, what is rolled stays in sight, and the grid beside the dialog shows it', async () => {
+test('the grid beside the dialog shows what is rolled, and no roll leaves its pattern as the song goes on', async () => {
   const { page, errors } = await openApp({ size: 'phone' });
   await begun(page);
   const [first, second] = await page.evaluate(async () => {
@@ -188,27 +188,18 @@ test('while the song goes on, what is rolled stays in sight, and the grid beside
     const { slots } = app._snapMeta();
     await app._refreshed();
     const next = app._snapMeta().slots.find(({ id }) => !slots.some((known) => known.id === id))!.id;
-    for (const [from, to] of [
-      [slot, next],
-      [next, next],
-    ]) {
-      await send({ op: 'setSlotPatternBeats', slot: from, beats: 4 });
-      await send({ op: 'setSlotChainMode', slot: from, mode: 'chain' });
-      await send({ op: 'setSlotChainNext', slot: from, next: to });
-    }
     app._navigateToSlot(app._patternPos(slot));
     app._selectPad(bass);
     app._openSidebar();
     return [slot, next];
   });
-  await page.tap('#play-btn');
-  await openRolls(page, 'Steps');
+  const stored = (pattern: string) =>
+    page.evaluate((slot) => new Promise<string | null>((done) => app.engine.snapshot(`steps:${slot}`, done)), pattern);
   const notes = () => page.locator('.seq-step.active[data-pad="6"]').allTextContents();
-  await page.waitForFunction((pattern) => app._playingPattern === pattern, second);
   const before = await notes();
+  await openRolls(page, 'Steps');
   await page.tap('.rnd-roll');
   await stands(page, '1 / 1');
-  expect(await page.evaluate(() => app._viewPattern)).toBe(first);
   await expect.poll(notes).not.toEqual(before);
   const covered = await page.evaluate(() => {
     const dialog = document.querySelector('.rnd-box')!.getBoundingClientRect();
@@ -216,8 +207,16 @@ test('while the song goes on, what is rolled stays in sight, and the grid beside
     return cells.filter(({ top, bottom, right }) => bottom > dialog.top || top < 0 || right > innerWidth + 1).length;
   });
   expect(covered).toBe(0);
-  await page.tap('.knob-dialog-ok');
-  // Then the view may go along again.
+  const [rolled, other] = [await stored(first), await stored(second)];
+  await page.evaluate((next) => {
+    app._play();
+    app.engine.transportQueuePattern(next);
+  }, second);
   await page.waitForFunction((pattern) => app._viewPattern === pattern, second);
+  await page.tap('.rnd-roll');
+  await stands(page, '2 / 2');
+  await page.tap('.knob-dialog-ok');
+  await page.waitForSelector('.rnd-box', { state: 'detached' });
+  expect([(await stored(first)) === rolled, await stored(second)]).toEqual([false, other]);
   expect(errors).toEqual([]);
 });
