@@ -1,6 +1,6 @@
 // A track as a lane of the arrangement: its kind, its length and swing in the shown pattern, and what MIDI reaches it.
 
-import { BEATS, clampTo, type PatternId, type TrackId } from '../../vocabulary';
+import { BEATS, clampTo, type PatternId, TRACK_ABSENT, type TrackId } from '../../vocabulary';
 import { installMixin, type PelmatraApp } from '../shell/app';
 import {
   createEl,
@@ -47,8 +47,8 @@ export class AppTrackTab {
   }
 
   _mkTrackTiming(this: PelmatraApp, host: HTMLElement, track: TrackId, pattern: PatternId | null): void {
-    // The track may have moved by the time a slider is.
-    const now = () => this._trackOf(this._viewedPos(track) ?? -1);
+    // By the time that a dialog is answered another pattern may be on the screen.
+    const now = () => this._laneTiming(pattern, track) ?? TRACK_ABSENT;
     const beatsNow = () => now().beats || 4;
     const bracket = this._knobUndo();
 
