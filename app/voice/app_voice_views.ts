@@ -61,9 +61,9 @@ export class AppVoiceViews {
       placeholder: this._unnamedTrackLabel(at),
       apply: (typed) => {
         this._pushUndo();
-        const place = this._viewedPos(track);
-        if (place === null) return;
-        const name = typed || this._unnamedTrackLabel(place);
+        const home = this._trackHome(track);
+        if (!home) return;
+        const name = typed || this._unnamedTrackLabel(home.pos);
         if (!this._emitTrackEdit('setKitPadName', track, { name })) return;
         this._renderAfterEdit(() => {
           this._refreshStepRowLabels();
