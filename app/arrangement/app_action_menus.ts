@@ -64,7 +64,7 @@ export class AppActionMenus {
       isMidi
         ? { icon: 'save', label: 'Export MIDI…', run: () => this._runMidiExport(scope) }
         : { icon: 'save', label: 'Export audio…', run: () => this._showExportDialog(scope) },
-      { icon: 'clone', label: 'Manage tracks', run: () => this._openTrackList() },
+      { icon: 'clone', label: 'Manage tracks', run: () => this._openTrackList(pattern) },
       { icon: 'delete', label: 'Delete track', danger: true, run: () => this._deleteTrack(track) },
       { group: 'Steps' },
       { icon: 'copy', label: 'Copy all', run: () => this._copyTrackAllSteps(pattern, track) },
@@ -172,10 +172,10 @@ export class AppActionMenus {
     ]);
   }
 
-  /** Deleting a kit is the list's: this one is in use by the pattern on the screen. */
+  /** Deleting a kit is the list's: this one is in use by its pattern. */
   _openKitActions(this: PelmatraApp, pattern: PatternId | null): void {
     if (!pattern) return;
-    const kit = this._currentKit();
+    const kit = this._kitOf(pattern);
     const onKit = (run: (shown: NonNullable<typeof kit>) => unknown) => ({
       disabled: !kit,
       run: () => kit && run(kit),
@@ -186,7 +186,7 @@ export class AppActionMenus {
       { icon: 'load', label: 'Load…', run: () => this._kitImport(pattern) },
       { icon: 'save', label: 'Save…', ...onKit((shown) => this._kitExport(shown)) },
       { icon: 'edit', label: 'Rename…', ...onKit((shown) => this._renameKit(shown)) },
-      { icon: 'clone', label: 'Manage kits', run: () => this._openKitList() },
+      { icon: 'clone', label: 'Manage kits', run: () => this._openKitList(pattern) },
     ]);
   }
 

@@ -111,20 +111,24 @@ export class AppManageLists {
     return overlay;
   }
 
-  _openTrackList(this: PelmatraApp): void {
-    if (!this._currentKit()) return;
+  /** Of the tracks that the pattern plays which it is opened over. */
+  _openTrackList(this: PelmatraApp, pattern = this._viewPattern): void {
+    const pads = this._kitOf(pattern)?.pads;
+    if (!pads) return;
     this._openListReorderDialog<TrackId>({
       title: 'Manage tracks',
-      rows: this._snapPads().map(({ id }, at) => ({
+      rows: pads.map(({ id, name }, at) => ({
         id,
-        label: this._trackLabel(at),
+        label: name || this._unnamedTrackLabel(at),
         current: id === this._selTrack,
         onDelete: () => this._deleteTrack(id),
       })),
       onMove: (move) => this._movePadInKit(move),
-      onPick: (track) => this._goToTrack(track),
-      onNew: () => this._addTrack(),
-      reopen: () => this._openTrackList(),
+      onPick: (track) => {
+        if (this._viewedPos(track) !== null || this._showTrackIn(pattern, track)) this._goToTrack(track);
+      },
+      onNew: () => this._addTrack(pattern),
+      reopen: () => this._openTrackList(pattern),
     });
   }
 
@@ -149,10 +153,9 @@ export class AppManageLists {
   }
 
   /** Of the kits for the pattern that it is opened over. */
-  _openKitList(this: PelmatraApp): void {
-    const shown = this._curKitId();
-    const pattern = this._viewPattern;
+  _openKitList(this: PelmatraApp, pattern = this._viewPattern): void {
     if (!pattern) return;
+    const shown = this._kitOf(pattern)?.id;
     this._openListReorderDialog<KitId>({
       title: 'Manage kits',
       rows: this.kits.map((kit) => ({
@@ -164,7 +167,7 @@ export class AppManageLists {
       onMove: (move) => this._moveKit(move),
       onPick: (kit) => kit !== shown && this._switchSlotKit(pattern, kit),
       onNew: () => this._newKitDialog(pattern),
-      reopen: () => this._openKitList(),
+      reopen: () => this._openKitList(pattern),
     });
   }
 }

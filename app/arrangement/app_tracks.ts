@@ -35,15 +35,15 @@ export interface NewTrack {
 export type TrackWish = NewTrack | { readonly action: 'load' | 'paste' };
 
 export class AppTracks {
-  async _addTrack(this: PelmatraApp): Promise<void> {
-    const kit = this._currentKit();
+  async _addTrack(this: PelmatraApp, pattern = this._viewPattern): Promise<void> {
+    const kit = this._kitOf(pattern);
     if (!kit) return;
-    if (this._trackCount >= this.MAX_PADS) {
+    if (this._kitTrackCount(kit) >= this.MAX_PADS) {
       const limit = `This pattern already has the maximum of ${this.MAX_PADS} tracks.`;
       this._openAlertDialog('Track limit reached', limit);
       return;
     }
-    const wish = await this._openAddTrackDialog();
+    const wish = await this._openAddTrackDialog(pattern);
     if (!wish) return;
     if ('action' in wish && wish.action === 'load') {
       // The audition that it opens makes its own undo entry.
@@ -53,7 +53,7 @@ export class AppTracks {
     this._pushUndo();
     // Of all kits: the view may go on to another one before the track has landed.
     const before = new Set(this.kits.flatMap(({ pads }) => pads?.map(({ id }) => id) ?? []));
-    if ('action' in wish) this._emitPatternEdit('pasteTrackNew', this._viewPattern, {});
+    if ('action' in wish) this._emitPatternEdit('pasteTrackNew', pattern, {});
     else this._emitEdit('addTrack', { kitId: kit.id, ...wish });
     this._selectNewTrack(before);
   }
@@ -77,18 +77,18 @@ export class AppTracks {
     bringIntoSight(document.querySelector(`.seq-pad-btn[data-pad="${this._viewedPos(track)}"]`));
   }
 
-  _nextTrackName(this: PelmatraApp): string {
-    return `Track ${this._trackCount + 1}`;
+  _nextTrackName(this: PelmatraApp, pattern = this._viewPattern): string {
+    return `Track ${this._kitTrackCount(this._kitOf(pattern)) + 1}`;
   }
 
-  _openAddTrackDialog(this: PelmatraApp): Promise<TrackWish | null> {
-    const name = createNameField(this._nextTrackName());
+  _openAddTrackDialog(this: PelmatraApp, pattern = this._viewPattern): Promise<TrackWish | null> {
+    const name = createNameField(this._nextTrackName(pattern));
     const select = (options: readonly Option[]) => createSelect('knob-dialog-input', options, options[0][0]);
     const kind = select(KINDS);
     const machine = select(MACHINES);
     const note = select(DEFAULT_NOTE_OPTS);
     const wanted = (): NewTrack => ({
-      name: name.value.trim() || this._nextTrackName(),
+      name: name.value.trim() || this._nextTrackName(pattern),
       kind: kind.value,
       voiceType: machine.value,
       defaultNote: note.value,

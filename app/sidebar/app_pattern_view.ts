@@ -105,7 +105,7 @@ export class AppPatternView {
     const kits = this.kits.map(({ id, name }): SelectOption => [id, name]);
     const pick = (event: Event) => pattern && this._switchSlotKit(pattern, picked(event) as KitId);
     const select = this._sbSelect(host, 'Kit', kits, this._snapCurSlot.kitId, pick, { selClass: 'kit-pattern-sel' });
-    select.openWith = () => this._openKitList();
+    select.openWith = () => this._openKitList(pattern);
   }
 
   _mkPatternTempo(this: PelmatraApp, host: HTMLElement, pattern: PatternId | null): void {

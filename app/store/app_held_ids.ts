@@ -1,7 +1,7 @@
 // What the view holds on to (the shown pattern, the selected track and step, held keys, open editors) is held by id.
 // A place lives for one synchronous stretch of code; each landing checks that what is held still exists.
 
-import type { IdKind, KitId, Pad, PatternId, RowId, TrackId } from '../../vocabulary';
+import type { IdKind, KitId, PatternId, RowId, TrackId } from '../../vocabulary';
 import { installMixin, type PelmatraApp } from '../shell/app';
 import { checkIdKind, type IdList, isNoId, ownerListError, placeOf, StaleIdError } from './ids';
 
@@ -122,18 +122,13 @@ export class AppHeldIds {
     this._viewPattern = holds(currentSongPattern) ? currentSongPattern : slots[0].id;
   }
 
-  /** Null while the shown pattern's own kit is under way: another kit that stands in for it says nothing of its tracks. */
-  _viewedKitPads(this: PelmatraApp): readonly Pad[] | null {
-    const kitId = this._snapMeta().slots[this.currentSongPattern]?.kitId;
-    return this.kits.find(({ id }) => id === kitId)?.pads ?? null;
-  }
-
   /**
    * A selected track that left the viewed kit hands over to the one now in its place. After a kit without tracks the one
    * from before is selected again, or the keys would be silent.
    */
   _revalidateHeldTracks(this: PelmatraApp): void {
-    const pads = this._viewedKitPads();
+    // While it is under way another kit stands in for it, which says nothing of its tracks.
+    const pads = this._kitOf(this._patternIdAt(this.currentSongPattern))?.pads;
     const before = this._selTrack;
     // The first selection of all comes with the panel that the app opens on.
     if (!pads || (before === null && (pads.length === 0 || this._bootSidebarPending))) return;

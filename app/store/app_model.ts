@@ -11,6 +11,7 @@ import {
   type ModRef,
   type Pad,
   type ParamMap,
+  type PatternId,
   padParamValue,
   SCALE_CHROMATIC_MASK,
   SCALE_MASKS,
@@ -42,6 +43,12 @@ export class AppModel {
 
   _currentKit(this: PelmatraApp): ShownKit | null {
     return this._snapCurrentKit();
+  }
+
+  /** The kit that a pattern plays, shown or not; null when either is gone or still under way. */
+  _kitOf(this: PelmatraApp, pattern: PatternId | null): ShownKit | null {
+    const kitId = this._snapMeta().slots.find(({ id }) => id === pattern)?.kitId;
+    return this.kits.find(({ id }) => id === kitId) ?? null;
   }
 
   _curKitId(this: PelmatraApp): KitId | null {

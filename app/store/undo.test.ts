@@ -439,7 +439,7 @@ function watchSelection(): () => string[] {
     shown.add(pattern);
     // Only a pattern that was added since may have taken the cell along.
     const strange = step >= 0 && (`${chosen}` !== `${[track, step]}` || away.has(pattern));
-    const silent = track === null && view._viewedKitPads()?.length;
+    const silent = track === null && view._kitOf(pattern)?.pads?.length;
     return [strange ? `${pattern} ${track} ${step}, chosen ${chosen}` : [], silent ? 'no track' : []].flat();
   };
 }
