@@ -256,6 +256,30 @@ describe('live', () => {
     expect(new Set(levels[0]).size).toBeGreaterThan(1);
   });
 
+  test.each<[string, string]>([
+    ['hold', 'gain'],
+    ['continuous', 'osc1Start'],
+  ])('notes on the beat meet a %s LFO in step with them at one place', (type, target) => {
+    const beats = Object.fromEntries([0, 4, 8, 12].map((cell) => [cell, step([60])]));
+    const document = project({
+      kits: { kit1: { pad1: { padType: 'poly', osc1Type: 'pcm', osc1Sample: 'fall', osc1Start: 0.4 } } },
+      patterns: [{ bpm: 97, tracks: { pad1: { cells: cells(16, beats) } } }],
+    });
+    const lfos = [lfo(1, target, { type, wave: 'saw', syncToClock: true, syncDiv: '1/4' })];
+    const { kit1 } = document.kits;
+    const kits = { kit1: { ...kit1, pads: { pad1: { ...kit1.pads.pad1, lfos } } } };
+    const player = new Player(RATE, 1, 2);
+    const fall = Float32Array.from({ length: RATE }, (_, n) => Math.sin(n / 10) * (1 - n / RATE));
+    player.take({ kind: 'sound', hash: 'fall', sound: makeSound([fall], RATE), tables: [] });
+    player.stage({ ...document, kits, samples: [{ hash: 'fall', name: 'Fall' }] }, 1);
+    player.command(1, ['transportPlay', 0, false]);
+    const beat = (RATE * 60) / 97;
+    const sound = rendered(player, Math.ceil(24 * beat), 512);
+    const levels = Array.from({ length: 24 }, (_, n) => loudest(sound.subarray(n * beat + 1500, n * beat + 4500)));
+    expect(Math.min(...levels)).toBeGreaterThan(0.01);
+    expect(Math.max(...levels)).toBeLessThan(1.1 * Math.min(...levels));
+  });
+
   test('a suspended player answers at once, and plays from the first cell when it wakes', () => {
     const player = new Player(RATE, 1, 2);
     player.stage(song, 3);

@@ -225,7 +225,8 @@ export class Modulators {
     const beats = CYCLE_BEATS[Math.floor(fields[at + FIELD.syncDiv] + 0.5)];
     const speed = synced ? pulse.beatsPerFrame / beats : fields[at + FIELD.speed] / pulse.rate;
     if (synced && pulse.playing && (mode === LFO_TYPE_IDS.continuous || mode === LFO_TYPE_IDS.hold)) {
-      places[i] = (pulse.beat + pulse.lead) / beats;
+      // The frame of a note on the beat may lie just before it: the cycle that begins there counts.
+      places[i] = (pulse.beat + pulse.lead) / beats + speed;
       anchors[i] = pulse.frame;
     } else if (speed !== speeds[i] && speeds[i] !== 0) {
       // A new speed counts from here; the first one from the core's beginning or the note's.
