@@ -442,10 +442,12 @@ describe('modulators', () => {
 
   it('a drawn envelope begins where the knobs stood', () => {
     const bench = new Bench();
-    bench.cell('addEnv', { def: { attack: 1, decay: 2, release: 1, sustain: 0.5, curve: 1 } });
+    // Its clock is from an earlier drawing.
+    bench.cell('addEnv', { def: { attack: 1, decay: 2, release: 1, sustain: 0.5, curve: 1, timeSync: true } });
     const env = () => bench.project.kits[bench.kitId].pads[bench.tracks[0]].envs?.[0];
     const mod = ['env', env()?.id];
     bench.cell('setEnvShape', { mod, shape: 'custom' });
+    expect(env()?.timeSync).toBeUndefined();
     expect(env()).toMatchObject({ timeSecs: 4, sustainMode: 'single', sustainStart: 0.75 });
     expect(env()?.points?.map(({ t, v }) => [t, v])).toEqual([
       [0, 0],

@@ -201,7 +201,7 @@ function setPoints(owner: Owner, project: Project, edit: Edit<Edits['setEnvPoint
   return withPoints(owner, project, edit, (env) => ({ ...env, points }));
 }
 
-/** A drawn envelope that sounds like the one made of knobs, sustain included. */
+/** A drawn envelope that sounds like the one made of knobs, in its seconds and sustain included. */
 function drawn(env: EnvDef): EnvDef {
   const { attack, decay, release, sustain, curve } = env;
   const whole = attack + decay + release;
@@ -213,7 +213,8 @@ function drawn(env: EnvDef): EnvDef {
     { t: sustainStart, v: sustain, b: falling },
     { t: 1, v: 0, b: 0 },
   ];
-  return { ...env, points, timeSecs: heldTo(whole, 0.002, 32), sustainMode: 'single', sustainStart };
+  const timing = { timeSync: undefined, timeSecs: heldTo(whole, 0.002, 32) };
+  return { ...env, ...timing, points, sustainMode: 'single', sustainStart };
 }
 
 function setShape(owner: Owner, project: Project, edit: Edit<Edits['setEnvShape']>): Project {
