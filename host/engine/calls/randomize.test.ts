@@ -79,6 +79,17 @@ test('a section that is not ticked stays exactly as it was', async () => {
   }
 });
 
+test('a new sound knows nothing of what the one before was like on another machine', async () => {
+  const { store, ask } = desk();
+  const become = (padType: string) => store.applyEdit(JSON.stringify({ op: 'setPadType', pad: KEYS, padType }));
+  expect(pad(store.project, KEYS).params.voiceSustain).toBe(0);
+  become('drum');
+  await ask({ op: 'roll', track: KEYS, kind: 'new', settings: {}, seed: 1 });
+  store.endPreview(true);
+  become('poly');
+  expect(pad(store.project, KEYS).params.voiceSustain).toBe(1);
+});
+
 test('steps fit the key, the range and the track, and an old device may remember nonsense', async () => {
   const { store, ask } = desk();
   const [{ root, scale }] = store.project.patterns;

@@ -48,10 +48,11 @@ export interface Rolled {
 type Params = Record<string, ParamValue>;
 type SoundMachine = Exclude<PadType, 'midi'>;
 
+/** What a sound was like under another machine belongs to it. */
 const SECTION_OF: readonly (readonly [name: RegExp, section: Section])[] = [
-  [/^(osc|click|drive$|unison)/, 'oscillators'],
+  [/^(osc|padPreviousOsc|click|drive$|unison)/, 'oscillators'],
   [/^filter/, 'filter'],
-  [/^voice(Attack|Hold|Decay|Sustain|Release|Env)/, 'envelopes'],
+  [/^(voice|padPreviousVoice)(Attack|Hold|Decay|Sustain|Release|Env)/, 'envelopes'],
   [/^(effect|padComp)/, 'effects'],
 ];
 
