@@ -178,13 +178,18 @@ describe("a step's own sound", () => {
     expect(apart(play(dull, null, mods))).toBeGreaterThan(0.05);
   });
 
-  test('an LFO that is suppressed leaves the envelope it drives as it is', () => {
+  test.each(['retrigger', 'continuous'])('a %s LFO that is suppressed leaves what it drives as it is', (type) => {
     const envs = [env(1, 'filterFreq', { depth: 0.1 })];
-    const freed = override({}, { suppressLfoTargets: ['env:1:depth'] });
-    const driven = { envs, lfos: [lfo(2, 'env:1:depth', { depth: 1 })] };
-    const plain = play(SYNTH, null, { envs });
-    expect(same(play(SYNTH, freed, driven), plain)).toBe(true);
-    expect(same(play(SYNTH, null, driven), plain)).toBe(false);
+    const first = lfo(2, 'env:1:depth', { type, depth: 0.5 });
+    const chain = [first, lfo(3, 'lfo:2:depth', { type, depth: 1 })];
+    for (const [lfos, left, freed] of [
+      [[first], [], 'env:1:depth'],
+      [chain, [first], 'lfo:2:depth'],
+    ] as const) {
+      const plain = play(SYNTH, null, { envs, lfos: left });
+      expect(same(play(SYNTH, override({}, { suppressLfoTargets: [freed] }), { envs, lfos }), plain)).toBe(true);
+      expect(same(play(SYNTH, null, { envs, lfos }), plain)).toBe(false);
+    }
   });
 
   test("its own modulator drives in a voice what the track's has let go, and in its strip whatever it likes", () => {

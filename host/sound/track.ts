@@ -425,6 +425,7 @@ export class Track {
     if (program.mods.inVoice) {
       voice.mods = this.voiceMods.pop() ?? new Modulators(SCOPE.voice, program.track);
       voice.mods.adopt(program.mods);
+      voice.mods.follow(this.mods);
       voice.mods.freed = sound === null ? null : sound.program.freed;
       this.startMods(voice.mods, former === null ? null : former.mods, velocity, legato);
     }

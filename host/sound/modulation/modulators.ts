@@ -191,7 +191,7 @@ export class Modulators {
     if (this.hasLinks) travels.fill(0);
     for (let k = 0; k < order.length; k++) {
       const i = order[k];
-      if (scopes[i] === scope) {
+      if (scopes[i] === scope || (scope === SCOPE.track && this.runsFree(i))) {
         if (this.linked[i] === 1) this.moveFields(i);
         const at = i * FIELDS;
         let depth = fields[at + FIELD.depth];
@@ -207,6 +207,11 @@ export class Modulators {
       if (linkTo[i] >= 0 && (freed === null || freed[i] !== 1))
         travels[linkTo[i] * FIELDS + linkField[i]] += outputs[i];
     }
+  }
+
+  /** On a track it runs on between the notes: a voice begins with it where it is there. */
+  private runsFree(i: number): boolean {
+    return this.program.kinds[i] === MOD_KIND.lfo && this.program.modes[i] === LFO_TYPE_IDS.continuous;
   }
 
   private moveFields(i: number): void {

@@ -186,7 +186,7 @@ export function compileModulators(mods: Modulated, owner: ModulatorOwner): ModPr
       if (!linkCounts(i, to, field)) continue;
       program.linkTo[i] = to;
       program.linkField[i] = field;
-      program.scopes[i] = continuous(i) ? SCOPE.track : program.scopes[to];
+      program.scopes[i] = program.scopes[to];
       continue;
     }
     const slots = owner.slots(target).filter((slot) => moves(slot, isEnv));
