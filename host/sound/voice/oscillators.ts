@@ -41,7 +41,7 @@ import { OSCILLATORS, Pitch } from './pitch';
 import { renderSample, SamplerState } from './sampler';
 import { newRegion, type PlayedRegion, playRegion } from './seam';
 import { renderSyncedWave } from './synced';
-import { STARTS, Unison } from './unison';
+import { startOf, Unison } from './unison';
 import { renderWavetable } from './wavetable';
 
 const acyclic = new Uint8Array(16);
@@ -152,7 +152,6 @@ export class Oscillators {
     this.steady = false;
     const copies = drum ? 1 : this.copiesOf(values);
     this.stereo = copies > 1 && values[SLOT.unisonSpread] > 0;
-    const starts = STARTS[copies];
     for (let k = 0; k < OSCILLATORS; k++) {
       const at = k * OSC_STRIDE;
       const sound = sounds[k];
@@ -174,7 +173,7 @@ export class Oscillators {
       for (let c = 0; c < copies; c++) {
         const i = c * OSCILLATORS + k;
         const draw = hash32(seed, k, c, 0);
-        cyclic.start(i, starts[c]);
+        cyclic.start(i, startOf(copies, k, c));
         noise.start(i, draw);
         sampler.start(i, regions[k], values[at + OSC.Reverse] >= 0.5);
         this.folded[i] = 0;

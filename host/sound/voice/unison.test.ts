@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { ParamMap } from '../../../vocabulary/index';
-import { Table } from '../fixture';
+import { spectrum, Table } from '../fixture';
 
 const RATE = 24000;
 const LENGTH = 0.1 * RATE;
@@ -26,7 +26,7 @@ function presses(table: Table, params: ParamMap, note: number): number[] {
 }
 
 test.each(['sine', 'triangle', 'square', 'saw'])(
-  'stacked copies of a %s are as loud as one, at every press',
+  'stacked copies of a %s are about as loud as one, at every press',
   (osc1Type) => {
     const faults: string[] = [];
     const table = new Table([], RATE);
@@ -36,7 +36,7 @@ test.each(['sine', 'triangle', 'square', 'saw'])(
         for (const more of LAYOUTS) {
           const heard = presses(table, { osc1Type, unisonCount, ...more }, note).map((level) => level - single);
           const [least, most] = [Math.min(...heard), Math.max(...heard)];
-          if (most - least < 0.1 && least > -1.5 && most < 3.5) continue;
+          if (most - least < 0.1 && least > -3.2 && most < 2) continue;
           faults.push(`${unisonCount} at ${note}, ${JSON.stringify(more)}: ${heard.map((level) => level.toFixed(1))}`);
         }
       }
@@ -44,3 +44,17 @@ test.each(['sine', 'triangle', 'square', 'saw'])(
     expect(faults).toEqual([]);
   },
 );
+
+test('no partial of a saw goes missing when its copies are not detuned', () => {
+  const bin = (220 * 16384) / RATE;
+  const partials = (unisonCount: number): number[] => {
+    const params: ParamMap = { ...TONE, osc1Type: 'saw', unisonCount, unisonDetune: 0, unisonSpread: 0 };
+    const levels = spectrum(new Table([{ params }], RATE).note(1, 0, 57).render(20000), 1000);
+    return Array.from({ length: 10 }, (_, n) => Math.max(...levels.subarray((n + 0.9) * bin, (n + 1.1) * bin)));
+  };
+  const single = partials(1);
+  for (const count of [2, 3, 4, 5, 6, 7, 8]) {
+    const lost = partials(count).map((level, n) => single[n] - level);
+    expect(Math.max(...lost), `${count} copies`).toBeLessThan(5);
+  }
+});

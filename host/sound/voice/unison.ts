@@ -4,20 +4,28 @@ import { SLOT } from '../slots';
 
 /**
  * Where in its cycle each copy begins, by how many there are. Begun all at once they would bark, and begun by chance no two
- * notes would be alike. These places were searched for: from the first cycle on a stack is as loud as a single voice, or up
- * to 3 dB louder, at any pitch and with any wave, Detune and Spread, and it is as wide as chance would make it.
+ * notes would be alike. These places were searched for: from the first cycle on a stack is about as loud, as bright and as
+ * wide as chance would make it on average, and begins with all of its lower partials.
  */
-export const STARTS: readonly (readonly number[])[] = [
+const STARTS: readonly (readonly number[])[] = [
   [],
   [0],
-  [0.11, 0.89],
-  [0.12, 0.07, 0.76],
-  [0.2, 0.06, 0.74, 0.98],
-  [0.28, 0.01, 0.04, 0.63, 0.96],
-  [0.2, 0.11, 0.81, 0.84, 0.26, 0.81],
-  [0.22, 0.81, 0.21, 0.19, 0.9, 0.69, 0.91],
-  [0.17, 0.97, 0.49, 0.96, 0.18, 0.87, 0.92, 0.59],
+  [0.5, 0.17],
+  [0, 0.87, 0.25],
+  [0.84, 0.63, 0.61, 0.01],
+  [0.16, 0.73, 0.47, 0.75, 0.61],
+  [0.4, 0.48, 0.27, 0.03, 0.4, 0.71],
+  [0.4, 0.31, 0.14, 0.38, 0.72, 0.4, 0.9],
+  [0.08, 0.79, 0.8, 0.78, 0.97, 0.31, 0.41, 0.85],
 ];
+
+/**
+ * Where in its cycle a copy of one of the oscillators begins. Every other oscillator takes the places in reverse: in step,
+ * two of them would make the low partials louder than the high ones.
+ */
+export function startOf(copies: number, osc: number, copy: number): number {
+  return STARTS[copies][osc % 2 === 0 ? copy : copies - 1 - copy];
+}
 
 export class Unison {
   copies = 1;

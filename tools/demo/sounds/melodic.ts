@@ -102,7 +102,7 @@ const pad: Sound = {
     padCompAttack: 0.004,
     padCompRelease: 0.16,
     reverbSend: 0.4,
-    gain: 0.295,
+    gain: 0.265,
   },
   envs: [
     {
@@ -168,7 +168,7 @@ const keys: Sound = {
     arpDecay: 0.3,
     delaySend: 0.3,
     reverbSend: 0.22,
-    gain: 0.285,
+    gain: 0.32,
   },
   envs: [{ target: 'osc2ModDepth', depth: 0.3, attack: 0.001, decay: 0.25, sustain: 0, release: 0.2, velocity: 0.8 }],
 };

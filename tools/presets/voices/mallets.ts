@@ -104,7 +104,7 @@ const temple: Voice = {
     voiceSustain: 0,
     voiceRelease: 3,
     reverbSend: 0.2,
-    gain: 0.25,
+    gain: 0.275,
   },
   envs: [
     { target: 'osc2Gain', depth: 0.4, attack: 0.001, decay: 1.8, sustain: 0, release: 1.5, velocity: 0.5 },
