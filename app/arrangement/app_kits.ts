@@ -7,10 +7,7 @@ import type { KitEntry } from '../store/views';
 
 export class AppKits {
   _nextKitName(this: PelmatraApp): string {
-    const taken = new Set(this.kits.map(({ name }) => name));
-    let number = this.kits.length + 1;
-    while (taken.has(`Kit ${number}`)) number++;
-    return `Kit ${number}`;
+    return `Kit ${this.kits.length + 1}`;
   }
 
   _newKitDialog(this: PelmatraApp, pattern: PatternId | null): void {

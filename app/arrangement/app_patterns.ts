@@ -109,12 +109,9 @@ export class AppPatterns {
     if (at < 0) return;
     const name = patternLabel(this._snapMeta().slots[at], at);
     const { steps, lanes } = await this.engine.content({ pattern });
-    const full = steps.length > 0 || lanes.length > 0;
-    const inSong = this.songArrangement.some((entry) => entry.pattern === pattern);
-    if (full || inSong) {
-      const lost = [full ? 'content' : [], inSong ? 'song entries, which go too' : []].flat().join(' and ');
-      if (!(await this._openConfirmDialog('Delete Pattern', `${name} has ${lost}. Delete anyway?`, true))) return;
-    }
+    const isFull = steps.length > 0 || lanes.length > 0;
+    const question = `${name} has content. Delete anyway?`;
+    if (isFull && !(await this._openConfirmDialog('Delete Pattern', question, true))) return;
     if (this._patternPos(pattern) < 0) return;
     this._pushUndo();
     this._deletePattern(pattern, () => this._redrawSidebarAfterPatternMove());

@@ -66,10 +66,9 @@ test.each([
 });
 
 test.each([
-  [[{}], ['pat2'], 'content'],
-  [[{}], ['pat2', 'pat1'], 'content and song entries, which go too'],
-  [[], ['pat1'], 'song entries, which go too'],
-])('a pattern is asked about by its own name, wherever it has moved meanwhile', async (steps, song, lost) => {
+  ['by its own name, wherever it has moved meanwhile', [{}], ['Song pat1 has content. Delete anyway?']],
+  ['by no word while it is empty', [], []],
+])('a pattern is asked about %s', async (_, steps, questions) => {
   let order = ['pat1', 'pat2'];
   const asked: string[] = [];
   const view = viewOf({
@@ -81,12 +80,13 @@ test.each([
         return { steps, lanes: [] };
       },
     },
-    songArrangement: song.map((pattern) => ({ pattern })),
+    _pushUndo: () => {},
+    _deletePattern: () => {},
     _openConfirmDialog: async (_title: string, message: string) => {
       asked.push(message);
       return false;
     },
   });
   await AppPatterns.prototype._confirmDeletePattern.call(view, 'pat1');
-  expect(asked).toEqual([`Song pat1 has ${lost}. Delete anyway?`]);
+  expect(asked).toEqual(questions);
 });

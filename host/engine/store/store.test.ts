@@ -244,8 +244,6 @@ describe('kits and tracks', () => {
     bench.edit('copyKit', { slot: bench.slot, sourceId: other, name: 'Copy' });
     expect(bench.tracks).not.toEqual(before.kits[other].order);
     expect(bench.steps(bench.tracks[2])[2]?.notes).toHaveLength(1);
-    bench.edit('copyKit', { slot: bench.slot, sourceId: other, name: 'Copy' });
-    expect(bench.project.kitIndex.slice(1).map(({ name }) => name)).toEqual(['Copy 2', 'Copy']);
   });
 
   it('a removed track is named by nothing any more', () => {

@@ -12,7 +12,7 @@ import {
   type Project,
 } from '../../../../vocabulary';
 import { freshKit } from '../copy';
-import { freeKitName, refitted, withNewKit } from '../kit_fit';
+import { refitted, withNewKit } from '../kit_fit';
 import type { Edit } from '../reader';
 import { strict } from '../reader';
 import { readMapping } from '../records';
@@ -79,7 +79,7 @@ export const kitEdits = {
 
     copyKit(project, edit, { ids }) {
       const source = edit.id('kit', 'sourceId');
-      const name = freeKitName(project, kitName(edit));
+      const name = kitName(edit);
       const kit = freshKit(present(project.kits[source]), ids).kit;
       const at = placeBefore(project.kitIndex, source) + 1;
       const id = ids.mint('kit');
