@@ -1,6 +1,6 @@
-// Reorders a vertical list by its grips. A long press arms a finger's drag, as until then the touch is the browser's to
-// scroll with; a mouse's begins when it moves. The rows move in the page while the finger does, and the caller hears
-// where the row went.
+// Reorders a vertical list by its grips. A long press arms the drag, as until then a touch is the browser's to scroll
+// with; a mouse may move at once. The rows move in the page while the finger does, and the caller hears where the row
+// went.
 
 import { eventManager, LONG_PRESS_MS } from './event_manager';
 import { endTyping } from './focus';
@@ -132,6 +132,7 @@ export function attachListReorder(
       requestAnimationFrame(scrollOn);
     };
     const arm = () => {
+      clearTimeout(timer);
       if (armed || !row.isConnected) {
         done();
         return;
@@ -148,7 +149,7 @@ export function attachListReorder(
       scroller = scrollParentOf(container);
       if (scroller) requestAnimationFrame(scrollOn);
     };
-    const timer = byMouse ? undefined : setTimeout(arm, LONG_PRESS_MS);
+    const timer = setTimeout(arm, LONG_PRESS_MS);
     row.classList.add('manage-row-held');
 
     /** Every gesture ends here; answers whether it had been armed. */

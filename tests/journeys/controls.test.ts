@@ -310,6 +310,9 @@ test('a list is reordered by a long press on a grip, and scrolls at its edge', a
   const row = (await page.locator('#bench .manage-row').first().boundingBox())?.height ?? 0;
   await fingers.longPress(grip(3), 0, -2.2 * row);
   expect(await heard()).toEqual(['tap 1', 'tap 2', '3 to 1']);
+  // Held and let go is a change of mind, with a mouse too.
+  await grip(3).click({ delay: 480 });
+  expect(await heard()).toEqual([]);
   // Another finger that rests on a grip meanwhile takes nothing from the first.
   const [first, other] = await Promise.all([2, 1].map((i) => middleOf(grip(i))));
   await fingers.down(1, first.x, first.y);
