@@ -10,6 +10,9 @@ import {
 } from '../../vocabulary';
 import { installMixin, type PelmatraApp } from '../shell/app';
 
+/** In ms: a measurement that is over sooner is never seen. */
+const PATIENCE = 500;
+
 export class AppTrackTools {
   async _normalizeVoiceLevel(this: PelmatraApp, track: TrackId): Promise<void> {
     const gone = () => this._emitMissed('measureVoiceLevel', 'track', track);
@@ -44,8 +47,11 @@ export class AppTrackTools {
   }
 
   /** Null when the player would not wait for it: no answer comes over what is done instead. */
-  _measureVoiceLevel(this: PelmatraApp, track: TrackId): Promise<VoiceLevel | null> {
+  async _measureVoiceLevel(this: PelmatraApp, track: TrackId): Promise<VoiceLevel | null> {
     const measured = this.engine.measureVoiceLevel(track);
+    const waited = new Promise<null>((over) => setTimeout(over, PATIENCE, null));
+    const soon = await Promise.race([measured, waited]);
+    if (soon) return soon;
     return this._openDialog<VoiceLevel | null>({
       title: 'Normalize level',
       message: 'Measuring…',

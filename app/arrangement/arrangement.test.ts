@@ -1,7 +1,8 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { PelmatraApp } from '../shell/app';
 import { AppActionMenus, type MenuItem } from './app_action_menus';
 import { AppPatterns } from './app_patterns';
+import { AppTrackTools } from './app_track_tools';
 import { AppTracks } from './app_tracks';
 
 const viewOf = (fields: object) => fields as unknown as PelmatraApp;
@@ -63,6 +64,20 @@ test.each([
   if (question === null) await expect(deleted).rejects.toThrow('deleted');
   else await deleted;
   expect(asked).toEqual(question === null ? [] : [question]);
+});
+
+test.each([
+  [400, false],
+  [600, true],
+])('a level that takes %i ms to measure says so: %s', async (ms, says) => {
+  vi.useFakeTimers();
+  const _openDialog = vi.fn();
+  const measureVoiceLevel = () => new Promise((done) => setTimeout(done, ms, { ok: true }));
+  const view = viewOf({ engine: { measureVoiceLevel }, _openDialog });
+  void AppTrackTools.prototype._measureVoiceLevel.call(view, 'pad1');
+  await vi.advanceTimersByTimeAsync(1000);
+  vi.useRealTimers();
+  expect(_openDialog).toHaveBeenCalledTimes(Number(says));
 });
 
 test.each([

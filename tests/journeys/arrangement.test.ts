@@ -371,7 +371,7 @@ test('a level that is still being measured says so, and called off it comes over
   const { page, fingers, errors, late } = await openGrid('phone', 16);
   const said = () => page.locator('.knob-dialog-msg').allTextContents();
   const found = await page.evaluate(() => app._padParams(0).gain);
-  await late(600);
+  await late(1500);
   for (const waits of [false, true]) {
     await page.evaluate(() => void app._normalizeVoiceLevel(app._trackIdAt(0)!));
     await expect.poll(said).toEqual(['Measuring…']);
