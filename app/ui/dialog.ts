@@ -19,7 +19,7 @@ export interface DialogOptions<T> {
   /** Fills the rows between message and buttons and answers the field to focus. `close` ends the dialog. */
   // biome-ignore lint/suspicious/noConfusingVoidType: a body without a field returns nothing
   readonly body?: (box: HTMLElement, close: (value: T) => void) => HTMLElement | null | undefined | void;
-  /** From left to right; Enter presses the last one, unless that destroys and nothing was typed. */
+  /** From left to right. Enter presses the confirming one, else the last, unless that destroys and nothing was typed. */
   readonly buttons: readonly DialogButton<T>[];
   /** The answer of a press on the backdrop, of Escape and of Back. */
   readonly cancel: T;
@@ -52,7 +52,7 @@ export function openDialog<T>(opts: DialogOptions<T>): Promise<T> {
       })),
     );
     wireDialogDismiss(overlay, () => close(opts.cancel));
-    const primary = buttons.at(-1);
+    const primary = buttons.find((button) => button.matches('.knob-dialog-ok')) ?? buttons.at(-1);
     // A body may have brought buttons of its own.
     const last = primary ?? [...box.querySelectorAll<HTMLElement>('.knob-dialog-btns button')].at(-1);
     eventManager.on(box, 'keydown', (event) => {

@@ -295,7 +295,11 @@ test('a pattern comes with its kit or plays on the one that is there', async () 
   expect(await kits()).toEqual([own]);
   await bring('Current kit');
   expect(await kits()).toEqual([own]);
-  await bring('With its kit');
+  // Which is the answer of Enter.
+  await page.evaluate(() => void app._patternImport(app._viewPattern));
+  await load(page, fingers, 'Groove');
+  await page.waitForSelector('.knob-dialog-ok:text-is("With its kit")');
+  await page.keyboard.press('Enter');
   await page.waitForFunction(() => app._trackCount > 1);
   expect(await kits()).toHaveLength(2);
   await page.waitForSelector('.seq-step.active, .seq-step.filled, .seq-step');
