@@ -28,9 +28,11 @@ export class AppShell {
 
     this._syncMainAreaModes();
 
-    this._renderPads(createEl('div', { class: 'row pads-row' }, main));
-    this._renderSequencer(createEl('div', { class: 'row seq-row' }, main));
-    this._renderKeyboard(createEl('div', { class: 'row kb-row' }, main));
+    const [pads, grid, keys] = ['pads', 'seq', 'kb'].map((row) => createEl('div', { class: `row ${row}-row` }, main));
+    this._renderPads(pads);
+    // Before the grid is scrolled back: how far it can be depends on the room that the keys leave.
+    this._renderKeyboard(keys);
+    this._renderSequencer(grid);
     this._renderCurrentSidebar();
   }
 

@@ -66,6 +66,8 @@ export function bringIntoSight(el: Element | null): void {
   if (!el) return;
   const before = el.getBoundingClientRect();
   el.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+  // The grid may be drawn anew, and scrolled back, before the browser tells it.
+  el.closest('#steps-area')?.dispatchEvent(new Event('scroll'));
   const { left, top } = el.getBoundingClientRect();
   // The grid itself may be drawn anew in a moment.
   if (Math.hypot(left - before.left, top - before.top) > 1) appears(el.closest('#main-area, #sidebar'), PINNED);

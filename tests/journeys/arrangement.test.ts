@@ -115,6 +115,26 @@ test('a project is emptied and built anew, and one undo after the other brings i
   expect(errors).toEqual([]);
 });
 
+test('a track that is gone to stands above the keys, and redraws leave the grid there', async () => {
+  const { page, errors } = await openPiece();
+  const last = page.locator('.seq-pad-btn[data-pad]').last();
+  const isBare = () =>
+    last.evaluate((el) => {
+      const { x, y, width, height } = el.getBoundingClientRect();
+      return document.elementFromPoint(x + width / 2, y + height / 2) === el;
+    });
+  expect(await isBare()).toBe(false);
+  await page.evaluate(() => {
+    app._goToTrack(app._trackIdAt(app._trackCount - 1)!);
+    app.render();
+  });
+  expect(await isBare()).toBe(true);
+  await page.evaluate(() => new Promise((next) => requestAnimationFrame(() => setTimeout(next))));
+  await page.evaluate(() => app.render());
+  expect(await isBare()).toBe(true);
+  expect(errors).toEqual([]);
+});
+
 test('a refused new pattern changes nothing of the one on the screen', async () => {
   const { page, errors, state } = await openPiece();
   const before = await state();
