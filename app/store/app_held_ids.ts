@@ -167,7 +167,7 @@ export class AppHeldIds {
       if (!exists(key.split(':')[0] as TrackId)) this._samplePreviewAnswers.delete(key);
     }
     const lane = this._automationEditState;
-    if (lane && (!viewed(lane.track) || this._patternPos(lane.pattern) < 0)) this._exitAutomationEdit();
+    if (lane && (!viewed(lane.track) || lane.pattern !== this._viewPattern)) this._exitAutomationEdit();
   }
 }
 
