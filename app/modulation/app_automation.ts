@@ -1,5 +1,5 @@
 // A track's automation lanes in the shown pattern: what they may drive, and the rows in which they are aimed, sized and
-// reached. Handlers name the track and the lane by id and look for both when they run.
+// reached. Handlers name the pattern, the track and the lane by id: the music may have gone on when they run.
 
 import {
   BEATS,
@@ -34,6 +34,8 @@ export interface TargetOption {
   readonly value: string;
   readonly label: string;
 }
+
+type WriteLane = (field: LaneField, value: string | number | boolean) => void;
 
 const STEPS_MAX = 4096;
 const CTRL_ORDER = CTRL_KINDS.map(({ name }) => name);
@@ -106,21 +108,24 @@ export class AppAutomation {
     const copied = this._clipboard.lane;
     const paste = textEl('button', 'sb-btn mod-paste-btn', copied ? PASTE_LABELS.lane : 'Paste', container);
     paste.disabled = !copied;
-    eventManager.on(paste, 'click', () => void this._pasteLane(track));
+    const pattern = this._viewPattern;
+    eventManager.on(paste, 'click', () => void this._pasteLane(track, pattern));
     const add = textEl('button', 'sb-btn auto-add-btn', '+ Add automation', container);
-    eventManager.on(add, 'click', () => this._addLane(track));
+    eventManager.on(add, 'click', () => this._addLane(track, pattern));
   }
 
-  /** As long as the track, on the first target that is free. */
-  _addLane(this: PelmatraApp, track: TrackId): void {
+  /** As long as the track, on the first target that is free; aimed at nothing where the lanes are no longer in sight. */
+  _addLane(this: PelmatraApp, track: TrackId, pattern = this._viewPattern): void {
     this._pushUndo();
     const padIdx = this._viewedPos(track);
-    if (padIdx === null) return;
-    const taken = new Set(this._lanesOf(this._curSlot, padIdx)?.map(({ target }) => target));
-    const free = this._automationTargetOptions(padIdx).find(({ value }) => !taken.has(value));
-    const { steps, beats } = this._trackOf(padIdx);
+    const timing = this._laneTiming(pattern, track);
+    if (padIdx === null || !timing) return;
+    const lanes = this._snap(this._patternView('automation', pattern));
+    const taken = new Set(lanes?.[track]?.map(({ target }) => target));
+    const free = lanes && this._automationTargetOptions(padIdx).find(({ value }) => !taken.has(value));
+    const { steps, beats } = timing;
     const lane = this._serializeLane({ target: free?.value ?? '', stepCount: steps || 16, lengthBeats: beats || 4 });
-    this._emitSlotTrackEdit('addLane', this._viewPattern, track, { lane });
+    this._emitSlotTrackEdit('addLane', pattern, track, { lane });
     this._renderSidebarAfterEdit();
   }
 
@@ -129,15 +134,18 @@ export class AppAutomation {
     const drawn = padIdx === null ? null : this._lanesOf(this._curSlot, padIdx)?.[laneIdx];
     if (padIdx === null || !drawn) return;
     const { id, target } = drawn;
-    const live = () => (this._viewedPos(track) === null ? null : this._laneIn(this._viewPattern, track, id));
+    const pattern = this._viewPattern;
+    const write: WriteLane = (field, value) => {
+      if (this._laneIn(pattern, track, id)?.[field] !== value) this._setLaneField(track, id, field, value, pattern);
+    };
 
     const box = createEl('div', { class: 'auto-lane', 'data-id': id }, container);
     const header = createEl('div', { class: 'lane-hdr' }, box);
-    this._mkLaneTarget(header, track, padIdx, laneIdx, live);
+    this._mkLaneTarget(header, padIdx, laneIdx, target, write);
     const copy = createEl('button', { type: 'button', class: 'lfo-copy-btn' }, header);
     createEl('img', { src: 'img/copy.svg', class: 'bi-sm', alt: 'Copy' }, copy);
     eventManager.on(copy, 'click', () => {
-      this._emitSlotTrackEdit('copyLane', this._viewPattern, track, { lane: id });
+      this._emitSlotTrackEdit('copyLane', pattern, track, { lane: id });
       this._clipboard.lane = { kind: 'lane', target, type: '' };
       this._scheduleSidebarRender();
     });
@@ -151,14 +159,12 @@ export class AppAutomation {
     });
     if (!target) return;
 
-    this._mkLaneLength(box, track, padIdx, drawn, live);
-    this._sbCheck(box, 'Snap', `lane-snap-${id}`, drawn.snapToSteps !== false, (snap) => {
-      if (live()) this._setLaneField(track, id, 'snapToSteps', snap);
-    });
+    this._mkLaneLength(box, track, padIdx, drawn, write);
+    this._sbCheck(box, 'Snap', `lane-snap-${id}`, drawn.snapToSteps !== false, (snap) => write('snapToSteps', snap));
     this._mkLaneCurve(box, track, id);
     const clear = textEl('button', 'sb-btn auto-clear-btn', 'Clear points', box);
     eventManager.on(clear, 'click', () => {
-      if (!this._clearAutomationPoints(track, id)) return;
+      if (!this._clearAutomationPoints(track, id, pattern)) return;
       this._autoCurveRedraw();
       this._scheduleSidebarRender();
     });
@@ -170,20 +176,17 @@ export class AppAutomation {
   _mkLaneTarget(
     this: PelmatraApp,
     header: HTMLElement,
-    track: TrackId,
     padIdx: number,
     laneIdx: number,
-    live: () => Lane | null,
+    target: string,
+    write: WriteLane,
   ): void {
-    const target = live()?.target ?? '';
     const select = createEl('select-button', { class: 'sb-select', 'data-dialog-title': 'Target' }, header);
     const claimed = this._buildLaneTargets(select, padIdx, laneIdx, target);
     select.toggleAttribute('disabled', Boolean(target) && !this._isModTargetActive(padIdx, target));
     const aim = (picked: string) => {
-      const lane = live();
-      if (!lane) return;
       this._pushUndo();
-      this._setLaneField(track, lane.id, 'target', picked);
+      write('target', picked);
       this._renderSidebarAfterEdit();
     };
     eventManager.on(select, 'change', () => {
@@ -240,12 +243,10 @@ export class AppAutomation {
     track: TrackId,
     padIdx: number,
     drawn: Lane,
-    live: () => Lane | null,
+    write: WriteLane,
   ): void {
-    const write = (field: LaneField & keyof Lane, value: number) => {
-      const lane = live();
-      if (!lane || lane[field] === value) return;
-      this._setLaneField(track, lane.id, field, value);
+    const size = (field: 'lengthBeats' | 'stepCount') => (value: number) => {
+      write(field, value);
       this._autoCurveRedraw();
     };
     const { onBeforeChange, onRelease } = this._knobUndo();
@@ -263,7 +264,7 @@ export class AppAutomation {
       dialogMax: BEATS.max,
       dialogStep: 'any',
       value: this._automationLaneBeats(padIdx, drawn),
-      onChange: (beats) => write('lengthBeats', beats),
+      onChange: size('lengthBeats'),
       ...bracket,
     });
     new RangeInput(box, 'Steps', {
@@ -272,7 +273,7 @@ export class AppAutomation {
       softMax: 64,
       whole: true,
       value: this._automationLaneSteps(padIdx, drawn),
-      onChange: (steps) => write('stepCount', steps),
+      onChange: size('stepCount'),
       ...bracket,
     });
   }
@@ -301,9 +302,8 @@ export class AppAutomation {
     };
   }
 
-  async _pasteLane(this: PelmatraApp, track: TrackId): Promise<void> {
+  async _pasteLane(this: PelmatraApp, track: TrackId, pattern = this._viewPattern): Promise<void> {
     const copied = this._clipboard.lane;
-    const pattern = this._viewPattern;
     if (!copied || !pattern || this._viewedPos(track) === null) return;
     const target = await this._openModTargetPicker(this._laneTargetCtx(track), copied);
     if (target === null) return;
