@@ -1,5 +1,13 @@
 import { expect, test } from 'vitest';
-import { bendAt, bendInverse, bendSlope, curveValueAt, envPointsAsStored, lanePointsAsStored } from './curves';
+import {
+  bendAt,
+  bendInverse,
+  bendSlope,
+  curveValueAt,
+  envPointsAsStored,
+  lanePointsAsStored,
+  pointsLaidOver,
+} from './curves';
 
 test('points are stored sorted, held to the unit square and bare', () => {
   const drawn = [
@@ -34,4 +42,17 @@ test('a curve is flat outside its points and jumps where two share a place', () 
     expect(heard[i]).toBeCloseTo(v, 12);
   });
   expect(curveValueAt([], 0.5)).toBeNull();
+});
+
+test.each([
+  ['nothing has changed since', 'a d', 'a b c d', 'a b c d', 'a d'],
+  ['a take has come in front', 'a c', 'a b', 'x a y b z', 'x a c y z'],
+  ['a point was moved to where others stand', 'b c a', 'a b c', 'a b c', 'b c a'],
+  ['the other hand has taken another point away', 'a B c', 'a b c', 'a b', 'a B'],
+  ['the point itself has gone', 'a B', 'a b', 'a x', null],
+  ['a point was put down on an emptied curve', 'a b c', 'a c', '', 'b'],
+])('what a hand makes of a curve is laid over it where %s', (_, made, found, stand, laid) => {
+  const curve = (names: string) =>
+    [...names.replaceAll(' ', '')].map((name) => ({ t: 0, v: name.charCodeAt(0), b: 0 }));
+  expect(pointsLaidOver(curve(made), curve(found), curve(stand))).toEqual(laid && curve(laid));
 });

@@ -35,6 +35,33 @@ export function envPointsAsStored(points: readonly LoosePoint[]): CurvePoint[] {
   return first ? [{ ...first, t: 0 }, ...rest] : [];
 }
 
+const isSamePoint = (one: CurvePoint | undefined, other: CurvePoint | undefined): boolean =>
+  one?.t === other?.t && one?.v === other?.v && one?.b === other?.b;
+
+/**
+ * What a hand has `made` of the points that it `found`, laid over those that `stand` by now: a take, an undo or the other
+ * hand may have changed them since. Null when what the hand has changed is gone.
+ */
+export function pointsLaidOver(
+  made: readonly CurvePoint[],
+  found: readonly CurvePoint[],
+  stand: readonly CurvePoint[],
+): CurvePoint[] | null {
+  const shorter = Math.min(made.length, found.length);
+  let head = 0;
+  while (head < shorter && isSamePoint(made[head], found[head])) head++;
+  let tail = 0;
+  while (tail < shorter - head && isSamePoint(made.at(-1 - tail), found.at(-1 - tail))) tail++;
+  const left = [...stand];
+  const at = head && left.findIndex((point) => isSamePoint(point, found[head - 1])) + 1;
+  for (const gone of found.slice(head, found.length - tail)) {
+    const place = left.findIndex((point) => isSamePoint(point, gone));
+    if (place < 0) return null;
+    left.splice(place, 1);
+  }
+  return left.toSpliced(at, 0, ...made.slice(head, made.length - tail));
+}
+
 /** The shape of a bent segment: 1 is straight, below 1 it moves early. Half-way it has covered (1 + bend) / 2. */
 function bendRatio(bend: number, bendMax: number): number {
   const held = clampTo(bend, -bendMax, bendMax);

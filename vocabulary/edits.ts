@@ -29,7 +29,8 @@ export type AtMod = { readonly mod: ModRef };
 type Named = { readonly name: string };
 type Valued<T = ParamValue> = { readonly value: T };
 type Field = { readonly field: string } & Valued<ParamValue | null>;
-type Points = { readonly points: readonly CurvePoint[] };
+/** `over`: the points that they were made of. Whatever has changed in these since stays. */
+type Points = { readonly points: readonly CurvePoint[]; readonly over?: readonly CurvePoint[] };
 /** A record as it is sent: the store gives it its id, and what is missing has its default. */
 type New<T> = Partial<Omit<T, 'id'>>;
 /** Where a list's item moves: in front of this one, or to the end. */

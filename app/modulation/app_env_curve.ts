@@ -1,7 +1,7 @@
 // The curve of a drawn envelope, wherever it is shown: in the sidebar, and across on the main area. All surfaces draw the
 // envelope as the view has it, so a drag on one moves them all.
 
-import { type EnvDef, MOD_FIELDS, type TrackId } from '../../vocabulary';
+import { type EnvDef, envPointsAsStored, MOD_FIELDS, type TrackId } from '../../vocabulary';
 import { installMixin, type PelmatraApp } from '../shell/app';
 import {
   type ApplyToPoints,
@@ -33,33 +33,29 @@ export class AppEnvCurve {
   ): SVGSVGElement | null {
     const drawn = owner.live();
     if (!drawn?.points || drawn.points.length < 2) return null;
-    const { points: drawnPoints } = drawn;
     const env = () => owner.live() ?? drawn;
-    const getPoints = (): readonly CurveNode[] => {
-      const { points = [] } = env();
-      return points.length >= 2 ? points : drawnPoints;
-    };
     const drag = new CurveDrag(
       this,
+      envPointsAsStored,
       (points) => this._modPointsPreview(owner, points),
-      (points, preview) => this._modPointsEdit(owner, points, preview),
+      (points, preview, over) => this._modPointsEdit(owner, points, preview, over),
     );
     const options: CurveEditorOptions = {
       className: readOnly ? 'env-curve-svg env-curve-preview' : 'env-curve-svg',
       readOnly,
       shadeTo: () => 0,
-      getPoints,
+      getPoints: () => owner.live()?.points ?? null,
       decorate: (svg, points, toX) => drawSustain(svg, env(), points, toX),
-      onDraft: (points) => {
-        drag.show(points);
+      onDraft: (points, over) => {
+        drag.show(points, over);
         this._envCurveRedraw();
       },
       onRelease: () => {
-        drag.flush();
+        drag.end();
         this._envCurveRedraw();
       },
-      onCommit: (points) => {
-        this._modPointsEdit(owner, points);
+      onCommit: (points, over) => {
+        this._modPointsEdit(owner, points, undefined, envPointsAsStored(over));
         this._envCurveRedraw();
       },
       editPoint: (i, points, apply) => void this._editEnvPoint(owner, env(), i, points, apply),

@@ -155,6 +155,7 @@ export class AppEnvEditor {
 
   /** After every change of the store: a controller or an undo may have moved an envelope under its picture. */
   _adsrShapesSync(this: PelmatraApp): void {
+    this._envCurveRedraw();
     this._adsrShapes = this._adsrShapes.filter(({ svg }) => svg.isConnected);
     for (const { want } of this._adsrShapes) want();
   }

@@ -1,7 +1,7 @@
 // The curve of an automation lane, wherever it is shown: in the lane's row, and across on the main area. All surfaces
 // draw the lane as the view has it, so a drag on one moves them all.
 
-import { type CurvePoint, LANE_T_MAX, type Lane, type LaneId, type PatternId, type TrackId } from '../../vocabulary';
+import { LANE_T_MAX, type Lane, type LaneId, lanePointsAsStored, type PatternId, type TrackId } from '../../vocabulary';
 import { installMixin, type PelmatraApp } from '../shell/app';
 import type { Redraw } from '../shell/fields';
 import {
@@ -28,8 +28,6 @@ export interface LaneCurveOptions {
   readonly pattern?: PatternId | null;
 }
 
-const NO_POINTS: readonly CurvePoint[] = [];
-
 export class AppLaneEditor {
   /** The lane as the view shows it now. */
   _laneIn(this: PelmatraApp, pattern: PatternId | null, track: TrackId, laneId: LaneId): Lane | null {
@@ -49,7 +47,9 @@ export class AppLaneEditor {
     const padIdx = this._viewedPos(track);
     const drawn = this._laneIn(slot, track, laneId);
     if (padIdx === null || !slot || !drawn) return null;
-    const lane = () => this._laneIn(slot, track, laneId) ?? drawn;
+    const live = () => this._laneIn(slot, track, laneId);
+    /** Under a finger it is drawn on the same ground when another pattern has come. */
+    const lane = () => live() ?? drawn;
     const steps = () => this._automationLaneSteps(padIdx, lane());
     /** The middle of what swings to both sides, else the bottom. */
     const rest = () => (this._automationTargetRange(lane().target).min < 0 ? 0.5 : 0);
@@ -58,10 +58,11 @@ export class AppLaneEditor {
     const held = { pattern: slot, track };
     const drag = new CurveDrag(
       this,
+      lanePointsAsStored,
       (points) => this._lanePointsPreview(slot, track, laneId, points),
-      (points, preview) => {
+      (points, preview, over) => {
         this._laneDragLastEmit = performance.now();
-        this._setLanePoints(track, laneId, points, slot, preview, held);
+        this._setLanePoints(track, laneId, points, slot, preview, { ...held, over });
       },
     );
     let dragged: PlainPoint[] | null = null;
@@ -73,12 +74,12 @@ export class AppLaneEditor {
       snapT: (t) => (lane().snapToSteps === false ? t : Math.round(t * steps()) / steps()),
       grid: false,
       shadeTo: rest,
-      getPoints: () => lane().points ?? NO_POINTS,
+      getPoints: () => live()?.points ?? null,
       decorKey: () => ground().join(),
       decorate: (under) => drawGround(under, ...ground()),
-      onDraft: (points) => {
+      onDraft: (points, over) => {
         dragged = points;
-        drag.show(points);
+        drag.show(points, over);
         this._autoCurveRedraw();
         const last = this._laneDragLastEmit;
         if (!last || performance.now() - last > DRAG_SEND_MS) drag.flush();
@@ -86,13 +87,13 @@ export class AppLaneEditor {
       onRelease: () => {
         if (!dragged) return;
         // Also when a send under way has carried them: what the finger left is what stays.
-        drag.show(dragged);
+        drag.show(dragged, dragged);
         dragged = null;
-        drag.flush();
+        drag.end();
         this._autoCurveRedraw();
       },
-      onCommit: (points) => {
-        this._setLanePoints(track, laneId, points, slot);
+      onCommit: (points, over) => {
+        this._setLanePoints(track, laneId, points, slot, undefined, { ...held, over: lanePointsAsStored(over) });
         this._autoCurveRedraw();
       },
       editPoint: (i, points, apply) => void this._editLanePoint(padIdx, lane(), i, points, apply),

@@ -113,7 +113,7 @@ export class AppModContexts {
         path: id ? this._trackStepPath(track, step, 'voiceOverride', 'voice', `${kind}s`, overlayItem(id)) : null,
         live: () => liveDef(kind, id),
         emitField: (field, value, ticket) => edit('setStepModField', { field, value }, ticket),
-        emitPoints: (points, ticket) => edit('setStepEnvPoints', { points }, ticket),
+        emitPoints: (points, ticket, over) => edit('setStepEnvPoints', { points, over }, ticket),
       };
     };
     const place = `ov${this.selectedPad}-${step}`;

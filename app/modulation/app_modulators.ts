@@ -104,7 +104,7 @@ export class AppModulators {
         return this._padMods(place, isEnv)[this._modIndexOf(place, isEnv, id)] ?? null;
       },
       emitField: (field, value, ticket) => send('setModField', { ...place, field, value }, ticket),
-      emitPoints: (points, ticket) => send('setEnvPoints', { ...place, points }, ticket),
+      emitPoints: (points, ticket, over) => send('setEnvPoints', { ...place, points, over }, ticket),
     };
   }
 
@@ -128,9 +128,10 @@ export class AppModulators {
     owner: ModulatorOwner,
     points: readonly LoosePoint[],
     ticket?: Ticket | null,
+    over?: readonly CurvePoint[],
   ): void {
     const stored = envPointsAsStored(points);
-    owner.emitPoints(stored, ticket === undefined ? this._modPointsPreview(owner, stored) : ticket);
+    owner.emitPoints(stored, ticket === undefined ? this._modPointsPreview(owner, stored) : ticket, over);
   }
 
   _modPointsPreview(this: PelmatraApp, owner: ModulatorOwner, points: readonly LoosePoint[]): Ticket | null {

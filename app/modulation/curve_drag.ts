@@ -1,27 +1,35 @@
-// The points of a curve under a finger: every sample shows at once, and the store is sent what the finger rests on.
+// The points of a curve under a finger: every sample shows at once, and the store is sent what the finger rests on, laid
+// over what a take or the other hand has made of the curve meanwhile.
 
+import type { CurvePoint } from '../../vocabulary';
 import type { PelmatraApp } from '../shell/app';
 import type { Timer } from '../store/fields';
 import type { Ticket } from '../store/overlay';
-import { inNameOf, type PlainPoint, speaker } from '../ui';
+import { type CurveNode, inNameOf, speaker } from '../ui';
 
 /** Milliseconds that a dragged point must rest before its curve goes out. */
 const DRAG_PAUSE_MS = 150;
 
 export class CurveDrag {
-  private points: PlainPoint[] | null = null;
+  private points: CurvePoint[] | null = null;
+  /** What the store holds, as far as this finger knows. */
+  private over: readonly CurvePoint[] | null = null;
   private preview: Ticket | null = null;
   private timer: Timer | null = null;
   private by: object | null = null;
 
   constructor(
     private readonly view: PelmatraApp,
-    private readonly lay: (points: PlainPoint[]) => Ticket | null,
-    private readonly send: (points: PlainPoint[], preview: Ticket | null) => void,
+    private readonly asStored: (points: readonly CurveNode[]) => CurvePoint[],
+    private readonly lay: (points: CurvePoint[]) => Ticket | null,
+    private readonly send: (points: CurvePoint[], preview: Ticket | null, over: readonly CurvePoint[]) => void,
   ) {}
 
-  show(points: PlainPoint[]): void {
+  /** `over`: what the points were made of. */
+  show(made: readonly CurveNode[], over: readonly CurveNode[]): void {
+    const points = this.asStored(made);
     this.points = points;
+    this.over ??= this.asStored(over);
     this.by = speaker();
     // The new sample shows already, so the old curve never comes back in between.
     this.view._overlayDrop(this.preview, false);
@@ -36,11 +44,18 @@ export class CurveDrag {
     if (this.timer !== null) clearTimeout(this.timer);
     this.timer = null;
     this.view._queuedDrafts.delete(this.flush);
-    const { points, preview } = this;
-    if (!points) return false;
+    const { points, preview, over } = this;
+    if (!points || !over) return false;
     this.points = null;
     this.preview = null;
-    inNameOf(this.by, () => this.send(points, preview));
+    this.over = points;
+    inNameOf(this.by, () => this.send(points, preview, over));
     return true;
   };
+
+  /** The finger has gone. */
+  end(): void {
+    this.flush();
+    this.over = null;
+  }
 }

@@ -20,7 +20,8 @@ export interface ModulatorOwner<D extends ModDef = ModDef> {
   /** As the view shows it now, edits under way included. */
   live(): D | null;
   emitField(field: string, value: ParamValue | null, ticket: Ticket | null): void;
-  emitPoints(points: readonly CurvePoint[], ticket: Ticket | null): void;
+  /** `over`: what the points were made of. */
+  emitPoints(points: readonly CurvePoint[], ticket: Ticket | null, over?: readonly CurvePoint[]): void;
 }
 
 /** A modulator in its owner's order. `def` is a copy that its editor may write to. */

@@ -238,7 +238,8 @@ export class AppEdits {
 
   /**
    * The whole curve. A sender that waited hands in the preview it has shown, null for none, and in `held` the ids it
-   * read when the edit began: they are not looked up again, and the store refuses what is gone.
+   * read when the edit began: they are not looked up again, and the store refuses what is gone. It lays the curve over
+   * what has become of the points that it was made of.
    */
   _setLanePoints(
     this: PelmatraApp,
@@ -247,13 +248,18 @@ export class AppEdits {
     points: readonly LoosePoint[],
     pattern?: PatternId | null,
     ticket?: Ticket | null,
-    held?: { readonly pattern: PatternId; readonly track: TrackId } | null,
+    held?: {
+      readonly pattern: PatternId;
+      readonly track: TrackId;
+      readonly over?: readonly CurvePoint[];
+    } | null,
   ): void {
     const stored = lanePointsAsStored(points);
     const shown = pattern ?? this._viewPattern;
     const preview = ticket === undefined ? this._lanePointsPreview(shown, track, laneId, stored) : ticket;
     const fields = { lane: laneId, points: stored };
-    if (held) this._emitEdit('setLanePoints', { slot: held.pattern, pad: held.track, ...fields }, preview);
+    if (held)
+      this._emitEdit('setLanePoints', { slot: held.pattern, pad: held.track, ...fields, over: held.over }, preview);
     else this._emitSlotTrackEdit('setLanePoints', shown, track, fields, preview);
   }
 }

@@ -1,7 +1,7 @@
 // Draws a breakpoint curve and edits it by touch or mouse. It keeps no points of its own: it asks its host at every
 // redraw and gesture, and hands every change back. Only a drag has a draft, which goes at the release.
 
-import { clampTo } from '../../vocabulary';
+import { clampTo, pointsLaidOver } from '../../vocabulary';
 import { openBendDialog, openPointDialog } from './curve_dialogs';
 import {
   type BoxSize,
@@ -37,8 +37,8 @@ import { deviceTurns } from './turns';
 export type ApplyToPoints = (mutate: (points: PlainPoint[]) => void) => boolean;
 
 export interface CurveEditorOptions {
-  /** The points as they stand now, in the order of `t`. */
-  readonly getPoints: () => readonly CurveNode[];
+  /** The points as they stand now, in the order of `t`; null once they are gone, and the curve with them. */
+  readonly getPoints: () => readonly CurveNode[] | null;
   /** A set without anchored ends and without gaps. */
   readonly free?: boolean;
   readonly tMax?: number;
@@ -60,9 +60,10 @@ export interface CurveEditorOptions {
   readonly readOnly?: boolean;
   readonly doubleTapMs?: number;
   readonly longPressMs?: number;
-  readonly onDraft?: (points: PlainPoint[]) => void;
+  /** `over`: the points that these were made of. Others may change them before the host does. */
+  readonly onDraft?: (points: PlainPoint[], over: readonly CurveNode[]) => void;
   readonly onRelease?: () => void;
-  readonly onCommit?: (points: PlainPoint[]) => void;
+  readonly onCommit?: (points: PlainPoint[], over: readonly CurveNode[]) => void;
   readonly onGestureStart?: () => void;
   readonly onBeforeEdit?: () => void;
   /** A gesture was refused because its points had moved under it. */
@@ -75,7 +76,7 @@ export type CurveOp = 'Delete point' | 'Straighten segment' | 'Drag point' | 'Cu
 
 type Handle = 'point' | 'bend';
 /** Whether the points are still those a gesture began on; a refusal is reported under the name of the gesture. */
-type StillHeld = (op: CurveOp, now: readonly CurveNode[]) => boolean;
+type StillHeld = (op: CurveOp, now: readonly CurveNode[] | null) => boolean;
 
 /** A handle under a finger. */
 interface Grab {
@@ -206,6 +207,10 @@ export class CurveEditor {
 
   redraw(): void {
     const points = this.draft ?? this.opts.getPoints();
+    if (!points) {
+      this.svg.remove();
+      return;
+    }
     this._decorate(points);
     const path = this.path.write(points);
     this.line.setAttribute('d', path);
@@ -303,15 +308,15 @@ export class CurveEditor {
   private _hold(points: readonly CurveNode[]): StillHeld {
     const still = holdPoints(points);
     return (op, now) => {
-      if (still(now)) return true;
+      if (now && still(now)) return true;
       this.opts.onRefused?.(op);
       return false;
     };
   }
 
-  private _commit(points: PlainPoint[]): void {
+  private _commit(points: PlainPoint[], over: readonly CurveNode[]): void {
     this.opts.onBeforeEdit?.();
-    this.opts.onCommit?.(points);
+    this.opts.onCommit?.(points, over);
   }
 
   private _press(event: PointerEvent): void {
@@ -321,6 +326,7 @@ export class CurveEditor {
     this.draft = null;
     const pos = this._evPos(event);
     const points = this.opts.getPoints();
+    if (!points) return;
     const box = this._box();
 
     // Points come first, so that a bend handle near a corner never takes the corner's tap.
@@ -359,7 +365,7 @@ export class CurveEditor {
     this.pointTap = null;
     if (!tap?.still('Delete point', points)) return;
     const left = withoutPoint(points, tap.index, this._rules());
-    if (left) this._commit(left);
+    if (left) this._commit(left, points);
   }
 
   private _straightenTapped(points: readonly CurveNode[]): void {
@@ -368,15 +374,15 @@ export class CurveEditor {
     if (!tap?.still('Straighten segment', points) || !points[tap.index].b) return;
     const next = plainPoints(points);
     next[tap.index].b = 0;
-    this._commit(next);
+    this._commit(next, points);
   }
 
   private _addPoint(event: PointerEvent, pos: ViewPos, points: readonly CurveNode[]): void {
     const added = withPoint(points, this._placeT(pos.x), fromY(pos.y), this._rules());
     if (!added) return;
-    this._commit(added.points);
+    this._commit(added.points, points);
     // The same press may carry the point on. Adding it has already made the undo step.
-    this._take('point', added.index, event, pos, this._hold(this.opts.getPoints()));
+    this._take('point', added.index, event, pos, this._hold(this.opts.getPoints() ?? added.points));
   }
 
   private _grabHandle(
@@ -424,6 +430,7 @@ export class CurveEditor {
       grab.dragging = true;
     }
     const points = this.draft ?? opts.getPoints();
+    if (!points) return;
     const value = fromY(pos.y);
     const next =
       grab.handle === 'bend'
@@ -432,7 +439,7 @@ export class CurveEditor {
     if (!next) return;
     grab.moved = true;
     this.draft = next;
-    opts.onDraft?.(next);
+    opts.onDraft?.(next, points);
   }
 
   private _release(event: PointerEvent): void {
@@ -453,17 +460,18 @@ export class CurveEditor {
     this.bendTap = null;
     const op = handle === 'bend' ? 'Segment bend' : 'Curve point';
     const held = this.opts.getPoints();
-    if (!still(op, held)) return;
+    if (!still(op, held) || !held) return;
     const last = handle === 'bend' ? index + 1 : index;
     if (!held[last] || !this.svg.isConnected) return;
     const apply: ApplyToPoints = (mutate) => {
-      const now = this.opts.getPoints();
-      if (!still(op, now)) return false;
-      const next = plainPoints(now);
-      this.opts.onBeforeEdit?.();
+      // Where nobody can read them any more, the host still knows where they are.
+      const now = this.opts.getPoints() ?? held;
+      const next = plainPoints(held);
       mutate(next);
-      this.opts.onCommit?.(next);
-      return true;
+      const laid = pointsLaidOver(next, plainPoints(held), plainPoints(now));
+      if (laid) this._commit(laid, now);
+      else this.opts.onRefused?.(op);
+      return laid !== null;
     };
     if (handle === 'bend') this.opts.editBend?.(index, held, apply);
     else this.opts.editPoint?.(index, held, apply);

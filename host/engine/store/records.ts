@@ -14,6 +14,7 @@ import {
   ctrlKind,
   ctrlRange,
   divisionSteps,
+  type Edits,
   ENV_DEF_DEFAULTS,
   type EnvDef,
   envPointsAsStored,
@@ -29,14 +30,15 @@ import {
   PAD_MIDI_ABSENT,
   type Pad,
   type PadMidi,
+  pointsLaidOver,
   type SongRow,
   STEP_DEFAULTS,
   type Step,
   SYNC_DIVISIONS,
   type VoiceOverride,
 } from '../../../vocabulary';
-import { heldTo, isRecord, type Judge, Reader } from './reader';
-import { same } from './tree';
+import { heldTo, isRecord, type Judge, Reader, strict } from './reader';
+import { present, same } from './tree';
 
 /** The most cells of a track. */
 export const MAX_CELLS = 4096;
@@ -254,6 +256,15 @@ export function readPoints(list: readonly unknown[], judge: Judge): CurvePoint[]
     judge.wrong('points');
     return [];
   });
+}
+
+/** The points that an edit brings, laid over those that stand. */
+export function readPointsOver(
+  edit: Reader<Edits['setLanePoints'] | Edits['setEnvPoints']>,
+  stand: readonly CurvePoint[] = [],
+): CurvePoint[] {
+  const made = readPoints(edit.list('points'), strict);
+  return edit.has('over') ? present(pointsLaidOver(made, readPoints(edit.list('over'), strict), stand)) : made;
 }
 
 const SYNC_LABELS = SYNC_DIVISIONS.map(({ label }) => label);

@@ -1,7 +1,7 @@
 /** Edits of automation lanes. Each names one part of its lane: a take recorded meanwhile survives the others. */
 import { type AtLane, type Lane, lanePointsAsStored, type Project, type TrackId } from '../../../../vocabulary';
 import { type Edit, Reader, strict } from '../reader';
-import { LANE_FIELDS, laneRecord, MAX_BEATS, MAX_CELLS, MIN_BEATS, readPoints } from '../records';
+import { LANE_FIELDS, laneRecord, MAX_BEATS, MAX_CELLS, MIN_BEATS, readPoints, readPointsOver } from '../records';
 import { isControlTarget, targetForm } from '../targets';
 import { padOf, partOf, present, refuse, withItem, withLanes } from '../tree';
 import { played } from '../voice_params';
@@ -74,7 +74,8 @@ export const laneEdits = {
     },
 
     setLanePoints(project, edit) {
-      return withLane(project, edit, { points: lanePointsAsStored(readPoints(edit.list('points'), strict)) });
+      const { lane } = laneAt(project, edit);
+      return withLane(project, edit, { points: lanePointsAsStored(readPointsOver(edit, lane.points)) });
     },
 
     pasteLane(project, edit, { ids, clipboards }) {

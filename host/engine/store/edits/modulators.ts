@@ -24,7 +24,7 @@ import {
   padRecord,
   readEnv,
   readLfo,
-  readPoints,
+  readPointsOver,
   withoutMod,
   withSpeed,
 } from '../records';
@@ -197,8 +197,10 @@ function withPoints(
 }
 
 function setPoints(owner: Owner, project: Project, edit: Edit<Edits['setEnvPoints']>): Project {
-  const points = envPointsAsStored(readPoints(edit.list('points'), strict));
-  return withPoints(owner, project, edit, (env) => ({ ...env, points }));
+  return withPoints(owner, project, edit, (env) => ({
+    ...env,
+    points: envPointsAsStored(readPointsOver(edit, env.points)),
+  }));
 }
 
 /** A drawn envelope that sounds like the one made of knobs, in its seconds and sustain included. */
