@@ -8,8 +8,11 @@ export interface FakeDesk {
   /** What leave was asked for. */
   readonly asked: unknown[];
   play(from: string, ...messages: number[][]): void;
-  /** Sends the clock of a machine at that tempo, each pulse stamped with its time however busy the page is. */
-  clock(from: string, bpm: number): () => void;
+  /**
+   * Sends the clock of a machine at that tempo, each pulse stamped with its time however busy the page is, or with that of
+   * its packet, so many ms long.
+   */
+  clock(from: string, bpm: number, packet?: number): () => void;
   plug(name: string, here: boolean): void;
   /** Names of the ports that are open. */
   open(): string[];
@@ -71,10 +74,11 @@ export function fakeMidi(): void {
     play(from, ...messages) {
       for (const bytes of messages) hear(from, bytes);
     },
-    clock(from, bpm) {
+    clock(from, bpm, packet = 0) {
       let next = performance.now();
+      const comes = () => (packet ? Math.ceil(next / packet) * packet : next);
       const timer = setInterval(() => {
-        for (; next <= performance.now(); next += 2500 / bpm) hear(from, [0xf8], next);
+        for (; comes() <= performance.now(); next += 2500 / bpm) hear(from, [0xf8], comes());
       }, 10);
       return () => clearInterval(timer);
     },

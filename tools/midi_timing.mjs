@@ -2,7 +2,7 @@
  * `node tools/midi_timing.mjs [minutes]`: how far clock and notes for outside instruments lie from the sequencer's own
  * times, while the page is kept busy. Ten minutes unless told otherwise. Notes come on every sixteenth.
  * `node tools/midi_timing.mjs follow [minutes]`: how far they lie behind the pulses of another machine that leads, at three
- * tempi. Half a minute each unless told otherwise.
+ * tempi, and once where they come in packets. Half a minute each unless told otherwise.
  */
 import { join } from 'node:path';
 import { buildApp } from './build.mjs';
@@ -61,9 +61,10 @@ const figures = (off) => {
 };
 
 /** Behind a master: its Start comes two seconds after its clock, and the pulse that follows is the first beat. */
-async function behind(bpm) {
+async function behind(...clock) {
+  const [bpm, packet] = clock;
   const every = 2500 / bpm;
-  const first = await page.evaluate(async (tempo) => {
+  const first = await page.evaluate(async (pace) => {
     const { inputs } = await navigator.requestMIDIAccess();
     const keys = [...inputs.values()].find(({ name }) => name === 'Keys');
     const hear = keys.onmidimessage;
@@ -72,14 +73,14 @@ async function behind(bpm) {
       if (event.data[0] === 0xf8) pulses.push(event.timeStamp);
       hear(event);
     };
-    globalThis.stopClock = desk.clock('Keys', tempo);
+    globalThis.stopClock = desk.clock('Keys', ...pace);
     await new Promise((done) => setTimeout(done, 2000));
     desk.sent.length = 0;
     pulses.length = 0;
     desk.play('Keys', [0xfa]);
     await new Promise((done) => setTimeout(done, 500));
     return pulses[0];
-  }, bpm);
+  }, clock);
   await page.waitForTimeout(minutes * 60_000);
   const notes = await page.evaluate(() => {
     stopClock();
@@ -87,7 +88,8 @@ async function behind(bpm) {
     return desk.sent.flatMap(({ bytes, due }) => (bytes[0] >> 4 === 9 ? [due] : []));
   });
   const late = notes.map((due, n) => due - first - 6 * n * every);
-  console.log(`behind a master at ${bpm}: the first note ${late[0].toFixed(1)} ms late; all others`);
+  const how = packet ? `${bpm}, in packets of ${packet} ms` : bpm;
+  console.log(`behind a master at ${how}: the first note ${late[0].toFixed(1)} ms late; all others`);
   console.log(`  ${figures(late.slice(1))}, earliest ${Math.min(...late.slice(1)).toFixed(3)} ms`);
   await page.waitForTimeout(1000);
 }
@@ -98,6 +100,7 @@ if (follows) {
   );
   await page.waitForFunction(() => desk.open().includes('Keys input'));
   for (const bpm of [100, 120, 140]) await behind(bpm);
+  await behind(133, 21);
   await browser.close();
   server.close();
   process.exit();

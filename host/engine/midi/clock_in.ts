@@ -24,7 +24,7 @@ export class ClockIn {
   private unheard = false;
   /** By how much of a pulse the newest one came behind its line. */
   private late = 0;
-  /** By how much the length of a pulse differs from that of the one before, in ms. */
+  /** How far a pulse comes beside its line, in ms: the worst lately, since those that come in packets are mostly even. */
   private jitter = 2;
 
   get locked(): boolean {
@@ -82,12 +82,11 @@ export class ClockIn {
     this.bpm = Math.min(FASTEST, Math.max(SLOWEST, 60_000 / (slope * PULSES)));
   }
 
-  /** One that comes far too late counts as no more than a bad one. */
   private measureJitter(): void {
     const [before, middle, last] = this.times.slice(-3);
     if (last === undefined) return;
     const bend = Math.abs(last - 2 * middle + before);
-    this.jitter += (Math.min(bend, 3 * this.jitter + LEAST) - this.jitter) / PULSES;
+    this.jitter = Math.max(bend / 2, this.jitter * (1 - 0.5 / PULSES));
   }
 
   /**

@@ -15,8 +15,10 @@ class Led extends Stage {
   readonly way: { readonly at: number; readonly place: number }[] = [];
   place = 0;
   private due = 0;
+  /** When a pulse that is due then comes here. */
+  arrives = (due: number): number => due;
 
-  constructor(private readonly bpm: number) {
+  constructor(public bpm: number) {
     super(bpm);
   }
 
@@ -53,10 +55,10 @@ class Led extends Stage {
   /** So many pulses, which count only while the master plays. */
   async beats(pulses: number, plays = true): Promise<void> {
     for (let n = 0; n < pulses; n++) {
-      if (plays) this.way.push({ at: this.now, place: this.place++ });
+      if (plays) this.way.push({ at: this.due, place: this.place++ });
       this.play('Keys', 0xf8);
       this.due += 2500 / this.bpm;
-      await this.run(this.due - this.now);
+      await this.run(this.arrives(this.due) - this.now);
     }
   }
 
@@ -124,6 +126,34 @@ test.each([100, 120, 140])(
     expect(Math.max(...late.slice(1).map(Math.abs))).toBeLessThan(6);
   },
 );
+
+/** Over the air, or once for each buffer of an audio program. */
+const inPackets = (due: number) => Math.ceil(due / 21.333) * 21.333;
+
+const stalling = (due: number) => (due % 3100 < 120 ? due - (due % 3100) + 120 : due);
+
+test.each<[string, tempi: readonly [number, number], arrives: (due: number) => number, settles: number, most: number]>([
+  ['in packets', [133, 133], inPackets, 0, 16],
+  ['that stalls now and then', [120, 120], stalling, 0, 40],
+  ['that turns to another tempo', [100, 140], (due) => due, 0, 6],
+  ['that turns to another tempo, in packets', [100, 140], inPackets, 4, 16],
+])('the music stays with a clock %s', async (_what, [first, then], arrives, settles, most) => {
+  const led = new Led(first);
+  await led.prepare(false);
+  led.arrives = arrives;
+  await led.beats(48, false);
+  led.play('Keys', START);
+  await led.beats(96);
+  led.bpm = then;
+  // Its last second is looked at.
+  await led.beats(24 * (settles + 3));
+  const missed: number[] = [];
+  for (let beat = 0; beat < 24; beat++) {
+    await led.beats(24);
+    missed.push(led.missed);
+  }
+  expect(Math.max(...missed)).toBeLessThan(most);
+});
 
 test.each([
   ['a pattern', false, 0],
