@@ -212,3 +212,18 @@ test('the music stays with a master whose device was away for a moment', async (
     expect(led.missed).toBeLessThan(6);
   }
 });
+
+test('an instrument that answers a Start with its own begins nothing anew', async () => {
+  const led = new Led(120);
+  await led.prepare(false);
+  led.rig({ midiSyncDevice: { stableId: 'midi:Synth', sendClock: true, sendTransport: true, delayMs: 0 } });
+  const sent = (status: number) =>
+    led.outputs[1].sent.filter(({ bytes, due }) => bytes[0] === status && due > begun && due <= led.now);
+  const begun = led.now;
+  led.say('transportPlay', 0, false);
+  for (let answered = 0; led.now < begun + 4000; await led.beats(1)) {
+    for (; answered < sent(START).length; answered++) led.play('Keys', START);
+  }
+  expect(sent(START)).toHaveLength(1);
+  expect(sent(0x90).map(({ bytes }) => bytes[1])).toEqual(sent(0x90).map((_, n) => 40 + (n % 16)));
+});

@@ -95,8 +95,8 @@ export class Master {
 
   private start(how: 'masterStart' | 'masterContinue', heard?: number): void {
     const { road } = this;
-    // Whoever plays by hand is taken back to the top with all others, but goes on already.
-    if (this.playing && how === 'masterContinue') return;
+    // Some instruments answer our own start with theirs.
+    if (this.playing) return;
     this.clock.begin();
     this.outcomes.add('transportState', { playing: 1 });
     road.awaited = true;

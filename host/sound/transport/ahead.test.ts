@@ -427,24 +427,13 @@ describe('another machine leads', () => {
     }
   });
 
-  test('its start takes whoever plays by hand back to the top, and leaves keys alone', () => {
+  test.each([false, true])('its start changes nothing for whoever plays already, with a song: %s', (song) => {
     const { transport } = new Listener(project({ patterns: [{}, {}], song: [{}, { pattern: 'pat2' }] }));
-    const run = (frames: number) => {
-      for (const to = transport.now + frames; transport.now < to; ) transport.advance(64);
-      return trailOf(transport);
-    };
-    apply(transport, 1, ['trigger', -1, 'pad1', 0, -1, 1, 67, false, -1, 'pat1', -1]);
     transport.setSongPointer('row2');
-    transport.play(true);
-    expect(run(30_000)).toMatchObject({ songRow: 'row2' });
-    transport.master.start(false);
-    expect(run(640)).toMatchObject({ songRow: 'row1', posCenti: 2 });
-    transport.leaveSongMode();
-    transport.queuePattern('pat2');
-    run(30_000);
-    transport.master.start(true);
-    expect(run(640)).toMatchObject({ songRow: null, pattern: 'pat2', pendingPattern: null, playing: 1 });
-    expect(transport.hands.live.held).toBe(true);
+    transport.play(song);
+    for (; transport.now < 30_000; transport.advance(64)) if (transport.now === 6400) transport.master.start(!song);
+    expect(transport.beat).toBeCloseTo(30_000 / 24_000, 2);
+    expect(trailOf(transport)).toMatchObject({ songRow: song ? 'row2' : null, pointer: 'row2', playing: 1 });
   });
 
   test('its clock sets the tempo and pulls the beat into place', () => {

@@ -34,17 +34,12 @@ export class Master {
     return since + recorder.deviceLatency;
   }
 
-  /**
-   * From the top, as the last Play was, or anew with what plays already. The first pulse came `late` frames ago, and what
-   * follows it is on time.
-   */
+  /** From the top, as the last Play was. The first pulse came `late` frames ago, and what follows it is on time. */
   start(song: boolean, late = 0): void {
     const { transport } = this;
-    const { place, cue } = transport.course;
-    const pattern = place && (patternOf(transport.project, cue) ?? place.pattern);
-    if (place) transport.halt(transport.now, true);
+    if (transport.playing) return;
     transport.pointer = null;
-    transport.play(place ? place.row !== null : song, { into: 0, late: this.held(late), pattern });
+    transport.play(song, { into: 0, late: this.held(late) });
   }
 
   continue(song: boolean, late = 0): void {

@@ -66,8 +66,6 @@ export interface Led {
   readonly into: number;
   /** Frames since it gave the start. */
   readonly late: number;
-  /** In place of the one on screen. */
-  readonly pattern?: PatternHead | null;
 }
 
 export class Transport {
@@ -354,9 +352,7 @@ export class Transport {
     const { project } = this;
     if (this.place || !project) return;
     const row = song ? project.song[Math.max(0, placeOfRow(project, this.pointer))] : undefined;
-    const pattern = row
-      ? patternOf(project, row.pattern)
-      : (led?.pattern ?? this.master.patternIn(project) ?? this.viewed);
+    const pattern = row ? patternOf(project, row.pattern) : (this.master.patternIn(project) ?? this.viewed);
     if (!pattern) return;
     this.master.forget();
     this.master.apart = led && led.into * 4;
@@ -416,8 +412,8 @@ export class Transport {
     this.outlet.atOnce.push({ kind: 'panic', frame: this.now });
   }
 
-  /** What every stop has in common. The pointer stays on the row that played. Under one that begins `anew`, keys ring on. */
-  halt(moment: number, anew = false): void {
+  /** What every stop has in common. The pointer stays on the row that played. */
+  halt(moment: number): void {
     const place = this.place!;
     const frame = frameOf(moment);
     if (place.row) this.pointer = place.row.id;
@@ -426,7 +422,7 @@ export class Transport {
     this.recorder.rest(moment);
     this.recorder.untouch(frame);
     // Latches end first: an arpeggiator that runs on without its keys would keep theirs.
-    if (!anew) this.hands.stopped();
+    this.hands.stopped();
     this.sequencer.clearArps(false);
     this.notes.release(0, frame);
     this.sequencer.unload();
