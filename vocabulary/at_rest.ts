@@ -43,8 +43,9 @@ export function raisedBy([status, first, second]: readonly number[]): Raised | n
 /** The wheel, expression and pedals: shares of their scale at which instruments put them when they reset. */
 const RESETS: Readonly<Record<number, number>> = { 1: 0, 11: 1, 64: 0, 65: 0, 66: 0, 67: 0 };
 
-/** Where a controller rests that no knob holds: in the middle, unless instruments know better. */
-export function ctrlAtRest({ name, wireMax }: CtrlKindRow, address: number): number {
+/** Where a controller rests that no knob holds; null for those like volume, which stay where they were set. */
+export function ctrlAtRest({ name, wireMax }: CtrlKindRow, address: number): number | null {
+  if (name === 'pb') return (wireMax + 1) / 2;
   const share = name === 'cc' || name === 'cchr' ? RESETS[address] : undefined;
-  return share === undefined ? (wireMax + 1) / 2 : share * wireMax;
+  return share === undefined ? null : share * wireMax;
 }

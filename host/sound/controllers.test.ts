@@ -297,9 +297,9 @@ test.each([0, 1, 3, 10])(
 
 test.each<[string, { readonly [track: string]: number }, channel: number, next: number, stopped: number]>([
   ['the next kit has a knob for it', { pad1: 20, pad3: 100 }, 1, 100, 100],
-  ['only the last kit has one', { pad1: 20 }, 1, 20, 64],
+  ['only the last kit has one', { pad1: 20 }, 1, 20, 127],
   ['another track of its kit has one', { pad2: 30, pad4: 90 }, 1, 90, 90],
-  ['the others play on another channel', { pad2: 30, pad3: 100, pad4: 90 }, 2, 64, 100],
+  ['the others play on another channel', { pad2: 30, pad3: 100, pad4: 90 }, 2, 127, 100],
 ])('a controller of a shared instrument rests where its kit has it: %s', (_, knobs, channel, next, stopped) => {
   const lane = {
     ...{ id: 'lane1' as const, target: 'cc:74', stepCount: 16, lengthBeats: 4, snapToSteps: false },
@@ -338,6 +338,31 @@ test.each<[string, { readonly [track: string]: number }, channel: number, next: 
   player.command(2, ['transportStop']);
   run(0.1);
   expect(last.get('pad3')).toBe(stopped);
+});
+
+test.each([
+  ['cc:7', [100]],
+  ['cc:74', [100]],
+  ['nrpn:300', [12_900]],
+  ['cc:1', [100, 0]],
+  ['cc:11', [100, 127]],
+  ['pb', [12_900, 8192]],
+])('%s, which has no knob, stays where a lane has moved it unless instruments know its rest', (target, told) => {
+  const points = [{ t: 0, v: 100 / 127, b: 0 }];
+  const lane = { id: 'lane1' as const, target, stepCount: 16, lengthBeats: 4, snapToSteps: false, points };
+  const patterns = [
+    { chainMode: 'chain', chainNext: 'pat2', patternBeats: 1, tracks: { pad1: { lanes: [lane] } } },
+    {},
+  ];
+  const player = new Player(RATE, 1, 2);
+  player.goOutside();
+  player.stage(project({ kits: { kit1: { pad1: { padType: 'midi' } } }, patterns } as never), 1);
+  player.command(1, ['transportPlay', 0, false]);
+  const events = play(player, 1);
+  player.command(2, ['transportStop']);
+  events.push(...play(player, 0.1));
+  const values = events.flatMap((one) => (one.kind === 'control' ? [one.value] : []));
+  expect([...new Set(values)]).toEqual(told);
 });
 
 test('a note finds the LFO that begins anew with it where it begins', () => {

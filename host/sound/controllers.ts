@@ -94,13 +94,15 @@ export class Controllers {
     if (!own) return;
     const ready = (this.runs && this.playedBy(project, track).pattern?.kitId) || own;
     const rest = controllerAtRest(project, ready, project.kits[own].pads[track], control);
+    const to = value ?? rest;
+    if (to === null) return;
     const note = out.findIndex(({ kind }) => kind === 'noteOn');
     // When the music begins, the first notes of an early track are overdue.
     const first = out.find((one) => one.kind === 'noteOn' && one.track === track);
     // A note of this block has left already, and may be due on its first frame.
     const before = this.transport.now - 2 * BLOCK;
     const frame = Math.max(0, Math.min(before, first?.frame ?? Number.POSITIVE_INFINITY));
-    const event: MidiOut = { kind: 'control', frame, track, control, value: value ?? rest, rest };
+    const event: MidiOut = { kind: 'control', frame, track, control, value: to, rest };
     out.splice(note < 0 ? out.length : note, 0, event);
   }
 

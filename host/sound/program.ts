@@ -231,16 +231,16 @@ function shareInstrument({ perTrackMidi }: Project, one: Pad, other: Pad): boole
 /**
  * Where a controller of a track's instrument is that nothing moves: at its knob's value, if it has one. The instrument is
  * ready for one kit, whose tracks may share it: there the track's own knob counts before those of the others, and each of
- * them before the knob of a track that plays no more.
+ * them before the knob of a track that plays no more. Null for one that is left where it was moved to.
  */
-export function controllerAtRest(project: Project, ready: KitId, pad: Pad, id: number): number {
+export function controllerAtRest(project: Project, ready: KitId, pad: Pad, id: number): number | null {
   const { order = [], pads = {} } = project.kits[ready] ?? {};
   const sharing = order.map((track) => pads[track]).filter((one) => shareInstrument(project, one, pad));
   const owners = [pad, ...sharing, ...(pads[pad.id] ? [pad] : [])];
   const knob = owners.flatMap((one) => controllerKnob(one, id) ?? []).at(-1);
   if (knob) return Math.round(knob.value);
   const control = ctrlOfParam(id);
-  return control ? ctrlAtRest(control.kind, control.address) : 0;
+  return control && ctrlAtRest(control.kind, control.address);
 }
 
 /** Every controller that the track has a knob for or a modulator aims at, with its own value. */

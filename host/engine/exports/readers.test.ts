@@ -203,7 +203,7 @@ test.skipIf(lacks('midicsv'))(
       ['0', '16383', '9'],
       ['127', '0', '127'],
     ]);
-    expect([...state.values()]).toEqual(['0', '8192', '64']);
+    expect([...state.values()]).toEqual(['0', '8192', '127']);
   },
 );
 

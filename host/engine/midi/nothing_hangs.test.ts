@@ -27,8 +27,8 @@ const PATIENCE = 4000;
 const IN_TIME = 6;
 
 /** What lanes and modulators move, with or without the knob of that value. */
-const MOVED = ['pb', 'pb', 'cc:1', 'cc:74', 'nrpn:300', 'nrpn:700'] as const;
-const KNOB = { ccNum: 74, value: KNOB_VALUE };
+const MOVED = ['pb', 'pb', 'cc:1', 'cc:11'] as const;
+const KNOB = { ccNum: 11, value: KNOB_VALUE };
 
 /** What brings a wheel or a pedal up, and what lets it go. */
 const WHEELS = [

@@ -171,8 +171,8 @@ export class Sender {
     const messages = movedControl(route.channel, control, value);
     const raised: Raised = {
       what: raisedBy(messages[0])?.what ?? `${route.channel} control ${control}`,
-      up: value !== rest,
-      rest: movedControl(route.channel, control, rest),
+      up: rest !== null && value !== rest,
+      rest: rest === null ? [] : movedControl(route.channel, control, rest),
     };
     this.hold({ ...route, track, by: 'music', raised });
     // What an early track asks for was read ahead.

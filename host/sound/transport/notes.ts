@@ -40,14 +40,14 @@ export type MidiOut =
     }
   /** Bank, program and knobs of the tracks of that kit are due. */
   | { readonly kind: 'patch'; readonly frame: number; readonly kit: KitId }
-  /** A controller that lanes or modulators move, named by its number among the parameters, and where it rests. */
+  /** A controller that lanes or modulators move, named by its number among the parameters, and its rest, if it has one. */
   | {
       readonly kind: 'control';
       readonly frame: number;
       readonly track: TrackId;
       readonly control: number;
       readonly value: number;
-      readonly rest: number;
+      readonly rest: number | null;
     }
   /** `clock` comes 24 times a quarter note. */
   | { readonly kind: 'start' | 'stop' | 'panic' | 'clock'; readonly frame: number };
