@@ -11,7 +11,7 @@ import {
   type TrackId,
   type TrackTiming,
 } from '../../../vocabulary';
-import { byPlace, freshKit, type ModWay, pointedSteps, renumbered, type TrackWay } from './copy';
+import { byPlace, freshKit, type ModWay, pointedSteps, renumbered } from './copy';
 import { Ids } from './ids';
 import { rowRecord } from './records';
 import { headOf, placeBefore, present, same, withHead, withKey, withMusic } from './tree';
@@ -51,11 +51,17 @@ export function musicOf(project: Project, pattern: PatternId): Music {
   return { order: project.kits[kitId].order, tracks, cells: project.cells[pattern], lanes: project.lanes[pattern] };
 }
 
-/** Rows that play the pattern mute the tracks that `way` leads to. */
-function withMutesMoved(song: readonly SongRow[], pattern: PatternId, way: TrackWay): readonly SongRow[] {
+/** Each row mutes the tracks that `way` leads to from those that it has muted until now. */
+export function withMutesMoved(
+  song: readonly SongRow[],
+  way: (track: TrackId, row: SongRow) => TrackId | '',
+): readonly SongRow[] {
   const next = song.map((row) => {
-    if (row.pattern !== pattern || !row.disabled) return row;
-    return rowRecord({ ...row, disabled: row.disabled.map(way).filter((track) => track !== '') });
+    if (!row.disabled) return row;
+    return rowRecord({
+      ...row,
+      disabled: row.disabled.map((track) => way(track, row)).filter((track) => track !== ''),
+    });
   });
   return same(next, song) ? song : next;
 }
@@ -67,7 +73,13 @@ export function refitted(project: Project, pattern: PatternId, kitId: KitId, mod
   const music = musicOf(project, pattern);
   const { tracks, cells, lanes } = fitted(music, kit.order, mods);
   const next = withMusic(withHead(project, pattern, { kitId, tracks }), pattern, { cells, lanes });
-  return { ...next, song: withMutesMoved(project.song, pattern, byPlace(music.order, kit.order)) };
+  const way = byPlace(music.order, kit.order);
+  const song = withMutesMoved(project.song, (track, row) => {
+    if (row.pattern !== pattern) return track;
+    // What the row had muted of the new kit, with another pattern, nobody sees on it now.
+    return music.order.includes(track) || kit.order.includes(track) ? way(track) : track;
+  });
+  return { ...next, song };
 }
 
 export function withNewKit(project: Project, id: KitId, name: string, kit: KitBranch, at: number): Project {

@@ -473,7 +473,9 @@ class DocumentReader {
         return [];
       }
       const { tracks } = this.tracks.get(head.kitId) as KitLeads;
-      const disabled = read.list('disabled').flatMap((track) => tracks.to(track) ?? []);
+      // Those of other kits wait for the row to get their pattern again.
+      const kits = [tracks, ...[...this.tracks.values()].map((kit) => kit.tracks)];
+      const disabled = read.list('disabled').flatMap((track) => kits.find((kit) => kit.to(track))?.to(track) ?? []);
       return rowRecord({
         id: this.claims.claim('row', raw.id),
         pattern: head.id,

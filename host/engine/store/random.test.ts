@@ -19,6 +19,7 @@ import type { Counters } from './ids';
 import { readDocument } from './load';
 import { ProjectStore } from './store';
 import { documentText } from './texts';
+import { homeOf } from './tree';
 import { RIG_DEFAULTS, Views } from './views';
 
 const SEED = 20250611;
@@ -125,7 +126,7 @@ function broken(project: Project): string[] {
   }
   for (const row of project.song) {
     const head = patterns.get(row.pattern);
-    hold(head && (row.disabled ?? []).every((track) => track in head.tracks), `${row.id}: pattern and mutes`);
+    hold(head && (row.disabled ?? []).every((track) => homeOf(project, track)), `${row.id}: pattern and mutes`);
   }
   return faults;
 }

@@ -260,6 +260,33 @@ describe('kits and tracks', () => {
     expect(JSON.stringify(bench.project)).not.toContain(`"${kick}"`);
   });
 
+  it("a song row keeps its mutes over another kit's pattern, as long as their kit is there", () => {
+    const bench = new Bench(3);
+    const [kick, bass] = bench.tracks;
+    const [{ id: own }] = bench.project.patterns;
+    bench.edit('addSongPattern', { name: 'Other' });
+    const { id: other } = bench.project.patterns[1];
+    bench.edit('addKit', { slot: other, name: 'Other', pads: [] });
+    const { kitId } = bench.project.patterns[1];
+    for (let track = 0; track < 2; track++) bench.addTrack('voice', kitId);
+    const [hat] = bench.project.kits[kitId].order;
+    bench.edit('insertSongEntry', { before: null });
+    const mutes = () => bench.project.song[0].disabled ?? [];
+    const row = bench.project.song[0].id;
+    const play = (pattern: string) => bench.edit('setSongEntryPattern', { row, pattern });
+    for (const pad of [kick, bass]) bench.edit('setSongEntryTrack', { row, pad, on: false });
+    play(other);
+    bench.edit('setSongEntryTrack', { row, pad: hat, on: false });
+    bench.store.loadProject(bench.store.saveProject());
+    expect(mutes().toSorted()).toEqual([kick, bass, hat].toSorted());
+    bench.edit('setSongEntryAllTracks', { row, on: true });
+    play(own);
+    expect(mutes()).toEqual([kick, bass]);
+    play(other);
+    bench.edit('removeKit', { kitId: bench.kitId });
+    expect(mutes()).toEqual([]);
+  });
+
   it('another machine tried and left again changes nothing, and neither does what was set on it', () => {
     const bench = new Bench(1);
     const params = () => bench.project.kits[bench.kitId].pads[bench.tracks[0]].params;

@@ -12,7 +12,7 @@ import {
   type Project,
 } from '../../../../vocabulary';
 import { freshKit } from '../copy';
-import { refitted, withNewKit } from '../kit_fit';
+import { refitted, withMutesMoved, withNewKit } from '../kit_fit';
 import type { Edit } from '../reader';
 import { strict } from '../reader';
 import { readMapping } from '../records';
@@ -64,7 +64,9 @@ export function withoutKit(project: Project, kitId: KitId): Project {
   const heir = (kitIndex[at] ?? kitIndex[kitIndex.length - 1]).id;
   const orphans = project.patterns.filter((head) => head.kitId === kitId);
   const next = orphans.reduce((tree, { id }) => refitted(tree, id, heir), project);
-  return { ...next, kitIndex, kits: withoutKeys(next.kits, [kitId]) };
+  const gone = project.kits[kitId].order;
+  const song = withMutesMoved(next.song, (track) => (gone.includes(track) ? '' : track));
+  return { ...next, kitIndex, song, kits: withoutKeys(next.kits, [kitId]) };
 }
 
 export const kitEdits = {

@@ -21,6 +21,13 @@ function tracksOf(project: Project, row: SongRow): readonly TrackId[] {
   return project.kits[headOf(project, row.pattern).kitId].order;
 }
 
+/** What the row mutes of other kits stays, for when it gets one of their patterns again. */
+function withMutes(project: Project, row: SongRow, isMuted: (track: TrackId) => boolean): Project {
+  const tracks = tracksOf(project, row);
+  const others = (row.disabled ?? []).filter((track) => !tracks.includes(track));
+  return withRow(project, row, { disabled: [...others, ...tracks.filter(isMuted)] });
+}
+
 /** Null is the field's blank: the pattern's own value, or none. */
 function numberOrNull(edit: Edit<{ value: unknown }>): number | null {
   return edit.value('value') === null ? null : edit.number('value', -Infinity, Infinity);
@@ -49,9 +56,7 @@ export const songEdits = showing(songView, {
 
   setSongEntryPattern(project, edit) {
     const row = rowOf(project, edit);
-    const { kitId, id } = headOf(project, edit.id('pat', 'pattern'));
-    const disabled = row.disabled?.filter((track) => Object.hasOwn(project.kits[kitId].pads, track));
-    return withRow(project, row, { pattern: id, disabled });
+    return withRow(project, row, { pattern: headOf(project, edit.id('pat', 'pattern')).id });
   },
 
   setSongEntryField(project, edit) {
@@ -70,16 +75,15 @@ export const songEdits = showing(songView, {
 
   setSongEntryTrack(project, edit) {
     const row = rowOf(project, edit);
-    const tracks = tracksOf(project, row);
     const on = edit.flag('on');
     const { pad } = edit;
-    if (!tracks.includes(pad)) refuse();
-    const muted = (track: TrackId) => (track === pad ? !on : Boolean(row.disabled?.includes(track)));
-    return withRow(project, row, { disabled: tracks.filter(muted) });
+    if (!tracksOf(project, row).includes(pad)) refuse();
+    return withMutes(project, row, (track) => (track === pad ? !on : Boolean(row.disabled?.includes(track))));
   },
 
   setSongEntryAllTracks(project, edit) {
     const row = rowOf(project, edit);
-    return withRow(project, row, { disabled: edit.flag('on') ? [] : tracksOf(project, row) });
+    const on = edit.flag('on');
+    return withMutes(project, row, () => !on);
   },
 });

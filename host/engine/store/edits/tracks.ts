@@ -16,9 +16,9 @@ import {
   type TrackId,
 } from '../../../../vocabulary';
 import { pointed, pointedSteps, within } from '../copy';
-import { newTiming } from '../kit_fit';
+import { newTiming, withMutesMoved } from '../kit_fit';
 import type { Edit } from '../reader';
-import { padRecord, rowRecord } from '../records';
+import { padRecord } from '../records';
 import { homeOf, padOf, present, refuse, same, withFields, withKey, withKit, withoutKeys, withPad } from '../tree';
 import { isOn, isPitchedFilter, isVoiceParam, onNote, played, storedParam } from '../voice_params';
 import { homeView, kitView, showing } from './operation';
@@ -66,9 +66,7 @@ export function withoutPad(project: Project, track: TrackId): Project {
     if (!same(left, cells[head.id])) cells[head.id] = left;
     if (lanes[head.id][track]) lanes[head.id] = withoutKeys(lanes[head.id], [track]);
   }
-  const song = project.song.map((row) =>
-    row.disabled?.includes(track) ? rowRecord({ ...row, disabled: row.disabled.filter((id) => id !== track) }) : row,
-  );
+  const song = withMutesMoved(project.song, (id) => (id === track ? '' : id));
   next = withFields(next, { cells, lanes, song });
   return withTracksAsIn(next, kitId);
 }
