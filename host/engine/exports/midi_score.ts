@@ -1,5 +1,12 @@
 /** What a piece plays, written for instruments: every track on a channel of its own, whatever it sounds like here. */
-import { type KitId, PAD_MIDI_ABSENT, type Pad, type Project, type TrackId } from '../../../vocabulary';
+import {
+  type KitId,
+  PAD_MIDI_ABSENT,
+  type Pad,
+  type Project,
+  type TrackId,
+  UNNAMED_TRACK_PREFIX,
+} from '../../../vocabulary';
 import type { Played } from '../../sound/played';
 import type { MidiOut } from '../../sound/transport/notes';
 import { patternOf, viewedPattern } from '../../sound/transport/song';
@@ -173,7 +180,7 @@ export function midiScore({ project, arming }: Piece, played: Played): Uint8Arra
     const key = isDrum ? drumKey(pad) : null;
     const told = events.filter((event) => event.kind !== 'control' || words.has(event));
     return {
-      name: pad.name?.trim() || `Pad ${place + 1}`,
+      name: pad.name?.trim() || UNNAMED_TRACK_PREFIX + (place + 1),
       events: [
         ...patches,
         ...(glides.get(pad.id) ?? []),

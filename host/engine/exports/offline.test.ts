@@ -88,7 +88,7 @@ test.each([0, 2])(
     expect(apart / peak).toBeLessThan(10 ** (-50 / 20));
 
     expect(offline.planStems(document, true).map(({ lane, label }) => [lane, label])).toEqual([
-      [0, 'Track 1'],
+      [0, 'Pad 1'],
       [1, 'Kick 2'],
     ]);
     offline.releaseStems();

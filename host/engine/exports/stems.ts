@@ -1,5 +1,12 @@
 /** Which stems a song has, and what their files are called. */
-import { type Project, type SongRow, type Stem, TRACK_ABSENT, type TrackId } from '../../../vocabulary';
+import {
+  type Project,
+  type SongRow,
+  type Stem,
+  TRACK_ABSENT,
+  type TrackId,
+  UNNAMED_TRACK_PREFIX,
+} from '../../../vocabulary';
 import { scoreOf } from '../../sound/transport/score';
 import { patternOf, viewedPattern } from '../../sound/transport/song';
 import { trackPlay } from '../../sound/transport/track';
@@ -30,12 +37,15 @@ export function stemsOf(project: Project, byPlace: boolean): Stem[] {
   });
   const distinct = distinctNames();
   if (!byPlace)
-    return tracks.map(({ pad, lane, name, kit }) => ({ pad, label: distinct(name || `Pad ${lane + 1}`, kit) }));
+    return tracks.map(({ pad, lane, name, kit }) => ({
+      pad,
+      label: distinct(name || UNNAMED_TRACK_PREFIX + (lane + 1), kit),
+    }));
   const lanes = [...new Set(tracks.map(({ lane }) => lane))].sort((a, b) => a - b);
   return lanes.map((lane) => {
     const names = new Set(tracks.filter((track) => track.lane === lane).map(({ name }) => name));
     const [shared] = names;
-    return { lane, label: distinct((names.size === 1 && shared) || `Track ${lane + 1}`) };
+    return { lane, label: distinct((names.size === 1 && shared) || UNNAMED_TRACK_PREFIX + (lane + 1)) };
   });
 }
 
