@@ -132,9 +132,6 @@ const MOST_LINES = 64;
 const NOISE_SECONDS = 0.01;
 /** Frames on either side from which a value between two of them is told. */
 const REACH = 32;
-/** The offset that nobody sees, as a share of the peak, and the time after which there is hardly more. */
-const BALANCED = 0.001;
-const BALANCE_SECONDS = 0.12;
 /** Places at which two windows are compared. */
 const LOOKS = 32;
 const KIND = { windows: 0, sample: 1, table: 2 } as const;
@@ -176,12 +173,6 @@ class Recording {
 
   heard(osc: number, n: number): number {
     return this.signals[osc][n] * this.levels[osc][n] * this.loudness[n];
-  }
-
-  /** What the oscillator plays with its Level, whatever the voice's envelope makes of it. */
-  waveOf(osc: number): Float32Array {
-    const levels = this.levels[osc];
-    return this.signals[osc].slice(0, this.frames).map((value, n) => value * levels[n]);
   }
 
   /** Frames up to where the voice's envelope has closed. */
@@ -281,16 +272,25 @@ function drawOscillator(
     picture.length = (CYCLES * rate) / picture.hertz;
   }
   const isTable = type === OSC_TYPE_IDS.wavetable;
-  const at = osc * OSC_STRIDE;
-  const bent = program.values[at + OSC.Feedback] > 0 || program.values[at + OSC.Pd] > 0;
-  cutWindows(picture, recording, osc, frames, isTable ? loudest : -1, bent);
+  cutWindows(picture, recording, osc, frames, isTable ? loudest : -1, isMoved(program, osc));
   if (isTable) drawTable(picture, asked, program, recording, osc, frames, loudest);
   return picture;
 }
 
+/** Whether an oscillator plays other cycles in the course of a note. A Level that moves leaves them as they are. */
+function isMoved({ values, used, mods }: TrackProgram, osc: number): boolean {
+  const at = osc * OSC_STRIDE;
+  const drives = (slot: number) => slot >= at && slot < at + OSC_STRIDE && slot !== at + OSC.Gain;
+  if (values[at + OSC.Type] === OSC_TYPE_IDS.noise || mods.routeSlots.some(drives)) return true;
+  if (used[at + OSC.FreqEnv] === 1 && values[at + OSC.FreqEnvEnable] === 1 && values[at + OSC.FreqEnv] > 0) return true;
+  for (let other = osc + 1; other < OSCILLATORS; other++)
+    if (used[other * OSC_STRIDE + OSC.ModDepth] === 1) return true;
+  return false;
+}
+
 /**
- * Cuts windows in time order while the voice sounds; with `first` of at least 0 the first one comes from there instead. The
- * voice's envelope is taken out: what is the same all along draws the same in every window.
+ * Cuts windows in time order while the voice sounds; with `first` of at least 0 the first one comes from there instead.
+ * They show the shape alone, whatever Level and the voice's envelope make of it.
  */
 function cutWindows(
   picture: OscPicture,
@@ -298,32 +298,28 @@ function cutWindows(
   osc: number,
   frames: number,
   first: number,
-  bent: boolean,
+  moved: boolean,
 ): void {
   const { length, norms, windows } = picture;
-  const wave = recording.waveOf(osc);
+  const wave = recording.signals[osc];
   const room = Math.max(REACH, Math.min(frames, recording.sounding) - 2 * length);
-  const cut = (window: number, start: number) => {
-    let sum = 0;
-    for (let p = 0; p < POINTS; p++) {
-      const value = between(wave, start + (p * length) / POINTS);
-      windows[window * POINTS + p] = value;
-      norms[window] = Math.max(p === 0 ? 0 : norms[window], Math.abs(value));
-      sum += value;
-    }
-    return Math.abs(sum / POINTS) < BALANCED * norms[window];
-  };
-  // A bent cycle takes a moment to balance round 0.
-  let from = REACH;
-  const latest = bent ? Math.min(BALANCE_SECONDS * recording.rate, room / 2) : 0;
-  while (from < latest && !cut(0, from)) from += length;
-
   let start = -1;
   for (let w = 0; w < WINDOWS; w++) {
-    const wanted =
-      w === 0 && first >= 0 ? Math.min(first, room) : from + (Math.max(0, room - from) * w) / (WINDOWS - 1);
+    if (w > 0 && !moved) {
+      windows.copyWithin(w * POINTS, 0, POINTS);
+      norms[w] = norms[0];
+      continue;
+    }
+    // What stands still is cut late: a bent cycle takes a moment to balance round 0.
+    const share = moved ? w / (WINDOWS - 1) : 1;
+    const wanted = w === 0 && first >= 0 ? Math.min(first, room) : REACH + (room - REACH) * share;
     start = alike(wave, wanted, length, start);
-    cut(w, start);
+    norms[w] = 0;
+    for (let p = 0; p < POINTS; p++) {
+      const value = between(wave, start + (p * length) / POINTS);
+      windows[w * POINTS + p] = value;
+      norms[w] = Math.max(norms[w], Math.abs(value));
+    }
   }
   const peak = Math.max(...norms);
   // A window in a gap draws small instead of blowing its noise up.
