@@ -191,7 +191,7 @@ const playDrum: Play = (track, handle, note, velocity, flags, from, sound) => {
 /** Whether the voice plays this step, or like it none. It goes on with what an edit has made of the step's sound. */
 function plays(voice: Voice, sound: StepSound | null): boolean {
   if (voice.step === sound) return true;
-  if (voice.step === null || sound === null || voice.step.override !== sound.override) return false;
+  if (voice.step === null || sound === null || voice.step.program.content !== sound.program.content) return false;
   voice.step = sound;
   voice.stepMods?.adopt(sound.program.mods);
   if (voice.mods !== null) voice.mods.freed = sound.program.freed;

@@ -218,6 +218,13 @@ describe("a step's own sound", () => {
     expect(begins / loudest(table.render(4800))).toBeLessThan(1.5);
   });
 
+  test('it is another one by what it holds, not by where that is written down', () => {
+    const own = () => override({}, { voice: { params: { osc1Type: 'square' }, lfos: [lfo(1, 'pan')] } });
+    const table = new Table([{ params: { ...SYNTH, padType: 'mono', legato: true } }]);
+    table.note(1, 0, 45, 6500, 0, own()).note(1, 6000, 48, 6000, 0, own()).render(6064);
+    expect(table.core.voices.length).toBe(1);
+  });
+
   test('with a strip of its own it has its own Level, and its envelope there ends with the note', () => {
     const quiet = play(SYNTH, override({ gain: 0.08 }, { channelLevel: true }));
     const ignored = play(SYNTH, override({ gain: 0.08 }));

@@ -72,6 +72,8 @@ export interface TrackProgram extends SoundProgram {
 
 /** A step's own sound, laid over its track's. */
 export interface StepProgram extends SoundProgram {
+  /** Says all that the step has of its own: steps that say the same are one sound, copied or loaded. */
+  readonly content: string;
   /** 1 where the step has a value of its own: nothing of the track moves it. */
   readonly own: Uint8Array;
   /** 1 for each of the track's modulators that this step is free of. */
@@ -285,6 +287,12 @@ function freedModulators({ mods, pad }: TrackProgram, override: VoiceOverride): 
   return freed;
 }
 
+/** The numbers of its modulators tell a copy from the step it was made of, and nothing else. */
+function contentOf({ voice, ...rest }: VoiceOverride): string {
+  const all = [rest, Object.entries(voice.params).sort(), voice.envs, voice.lfos];
+  return JSON.stringify(all, (name, value) => (name === 'id' ? undefined : value));
+}
+
 function compileStep(program: TrackProgram, override: VoiceOverride): StepProgram {
   const { pad, place, controllers } = program;
   const overlay = override.voice.params;
@@ -318,6 +326,7 @@ function compileStep(program: TrackProgram, override: VoiceOverride): StepProgra
   const sounding = (osc: number) => (Object.hasOwn(overlay, `osc${osc + 1}Sample`) ? overlay : pad.params);
   const cycling = (osc: number) => (Object.hasOwn(overlay, `osc${osc + 1}Frame`) ? overlay : pad.params);
   return {
+    content: contentOf(override),
     values,
     own,
     used,

@@ -9,7 +9,6 @@ import { Strip } from './strip';
 import type { Track } from './track';
 
 export interface StepSound {
-  /** The step's record. It tells steps apart: an edit of the track makes their sounds anew. */
   readonly override: VoiceOverride;
   readonly program: StepProgram;
   readonly sounds: readonly (Sound | null)[];

@@ -465,7 +465,8 @@ export class Track {
       if (own.strip.idle === pick.strip.idle ? own.startedAt < pick.startedAt : own.strip.idle) pick = own;
     }
     // The one that played this step last has listened to its key since.
-    for (const own of stepStrips) if (own.strip.idle && own.sound?.override === sound.override) pick = own;
+    for (const own of stepStrips)
+      if (own.strip.idle && own.sound?.program.content === sound.program.content) pick = own;
     for (const voice of this.voices) if (voice.strip === pick) voice.fadeOut(this.fadeFrames);
     pick.start(sound, pulse, this.ordinal, velocity);
     return pick;

@@ -58,7 +58,7 @@ const NO_CURVE = new Curve([]);
 
 export interface ModProgram {
   readonly count: number;
-  /** Tells a modulator from all others of its owner, whatever place it moves to. */
+  /** Tells a modulator from all others of its owner, whatever place it moves to. In a step the place is all it has. */
   readonly ids: Int32Array;
   readonly kinds: Uint8Array;
   readonly scopes: Uint8Array;
@@ -139,7 +139,7 @@ export function compileModulators(mods: Modulated, owner: ModulatorOwner): ModPr
   };
   envs.forEach((env, i) => {
     const drawn = (env.points?.length ?? 0) >= 2;
-    program.ids[i] = env.id;
+    program.ids[i] = owner.step ? i + 1 : env.id;
     program.kinds[i] = drawn ? MOD_KIND.drawn : MOD_KIND.adsr;
     program.modes[i] = ownValue(SUSTAIN_MODES, env.sustainMode ?? 'none') ?? SUSTAIN.none;
     program.synced[i] = env.timeSync ? 1 : 0;
@@ -156,7 +156,7 @@ export function compileModulators(mods: Modulated, owner: ModulatorOwner): ModPr
   lfos.forEach((lfo, at) => {
     const i = envs.length + at;
     const division = SYNC_DIVISIONS.findIndex(({ label }) => label === lfo.syncDiv);
-    program.ids[i] = -lfo.id;
+    program.ids[i] = owner.step ? -at - 1 : -lfo.id;
     program.kinds[i] = MOD_KIND.lfo;
     program.waves[i] = ownValue(LFO_WAVE_IDS, lfo.wave) ?? LFO_WAVE_IDS.sine;
     program.modes[i] =
