@@ -124,16 +124,17 @@ function goBack(track: Track, { handles, notes, velocities, overrides }: HeldNot
   const note = notes[at];
   const sound = track.stepSound(overrides[at]);
   const struck = isStruck(valuesOf(track, sound));
+  const time = glideFrames(track, sound);
   if (struck || plays(voice, sound)) {
     voice.handle = handles[at];
-    voice.glideTo(note, glideFrames(track));
+    voice.glideTo(note, time);
     track.lastPlace = note;
     return;
   }
   // A hit rings out beside it.
   const rings = voice.values[SLOT.voiceEnvMode] === ENV_MODE_IDS.ad;
   if (rings) voice.ending = true;
-  const [place, glide] = rings ? [note, 0] : [voice.place, glideFrames(track)];
+  const [place, glide] = rings ? [note, 0] : [voice.place, time];
   track.start(handles[at], note, velocities[at], sound, place, glide, rings ? null : voice, true);
 }
 
@@ -151,8 +152,13 @@ for (let k = 0; k < OSCILLATORS; k++) SHAPE.push(k * OSC_STRIDE + OSC.Type);
 
 const hasShape = (sound: StepSound | null) => sound !== null && SHAPE.some((slot) => sound.program.own[slot] === 1);
 
-function glideFrames(track: Track): number {
-  return track.values[SLOT.portamentoTime] * track.stage.rate;
+/** What decides how a note begins: its step's own value, or else the track's. */
+function valueFor(track: Track, sound: StepSound | null, slot: number): number {
+  return sound !== null && sound.program.own[slot] === 1 ? sound.program.values[slot] : track.values[slot];
+}
+
+function glideFrames(track: Track, sound: StepSound | null): number {
+  return valueFor(track, sound, SLOT.portamentoTime) * track.stage.rate;
 }
 
 /** The sounding voice whose pitch lies nearest; `from` names a note instead. */
@@ -173,8 +179,7 @@ function origin(track: Track, source: Voice | null, note: number, from: number):
 }
 
 const playDrum: Play = (track, handle, note, velocity, flags, from, sound) => {
-  const values = valuesOf(track, sound);
-  if (values[SLOT.retriggerMode] === 1) {
+  if (valueFor(track, sound, SLOT.retriggerMode) === 1) {
     // A kick on one step leaves the chord around it alone.
     for (const voice of track.voices) {
       if (voice.values[SLOT.padType] === PAD_TYPE_IDS.drum) voice.fadeOut(track.fadeFrames);
@@ -202,12 +207,12 @@ const playMono: Play = (track, handle, note, velocity, flags, from, sound) => {
   const tied = (flags & NOTE_FLAG.tied) !== 0;
   let sounding: Voice | null = null;
   for (const voice of track.voices) if (voice.held && !voice.fading && (tied || !voice.ending)) sounding = voice;
-  const legato = (flags & NOTE_FLAG.legato) !== 0 || track.values[SLOT.legato] === 1;
+  const legato = (flags & NOTE_FLAG.legato) !== 0 || valueFor(track, sound, SLOT.legato) === 1;
   const same = sounding !== null && plays(sounding, sound);
   if (sounding !== null && same && !track.needsStart(sounding, legato)) {
     sounding.handle = handle;
     sounding.ending = false;
-    sounding.glideTo(note, glideFrames(track));
+    sounding.glideTo(note, glideFrames(track, sound));
     track.lastPlace = note;
     if (!legato) again(track, sounding, velocity);
     return;
@@ -217,7 +222,7 @@ const playMono: Play = (track, handle, note, velocity, flags, from, sound) => {
   // A step's own tom is struck also in a line that runs on, and so is the line behind it.
   const runsOn = same || (sounding !== null && !hasShape(sounding.step) && !hasShape(sound));
   for (const voice of track.voices) voice.fadeOut(track.fadeFrames);
-  track.start(handle, note, velocity, sound, place, glides ? glideFrames(track) : 0, sounding, legato && runsOn);
+  track.start(handle, note, velocity, sound, place, glides ? glideFrames(track, sound) : 0, sounding, legato && runsOn);
 };
 
 /** A new attack on a voice that goes on sounding. */
@@ -230,14 +235,14 @@ function again(track: Track, voice: Voice, velocity: number): void {
 
 const playPoly: Play = (track, handle, note, velocity, flags, from, sound) => {
   for (const voice of track.voices) if (voice.note === note && voice.held) voice.ending = true;
-  const glides = (flags & NOTE_FLAG.glide) !== 0 || track.values[SLOT.portamento] === 1;
+  const glides = (flags & NOTE_FLAG.glide) !== 0 || valueFor(track, sound, SLOT.portamento) === 1;
   const source = glides ? nearest(track, note, from) : null;
   const free = source !== null && (!source.held || source.ending || from >= 0);
   const taken = source !== null && free && source.startedAt !== track.pulse.frame && plays(source, sound);
   if (taken && !track.needsStart(source, false)) {
     source.handle = handle;
     source.startedAt = track.pulse.frame;
-    source.glideTo(note, glideFrames(track));
+    source.glideTo(note, glideFrames(track, sound));
     track.lastPlace = note;
     again(track, source, velocity);
     return;
@@ -245,8 +250,8 @@ const playPoly: Play = (track, handle, note, velocity, flags, from, sound) => {
   const place = glides ? origin(track, source, note, from) : note;
   const former = taken ? source : null;
   if (former !== null) former.fadeOut(track.fadeFrames);
-  makeRoom(track, track.values[SLOT.voiceMode], track.values[SLOT.voiceStealMode]);
-  const voice = track.start(handle, note, velocity, sound, place, glides ? glideFrames(track) : 0, former);
+  makeRoom(track, valueFor(track, sound, SLOT.voiceMode), valueFor(track, sound, SLOT.voiceStealMode));
+  const voice = track.start(handle, note, velocity, sound, place, glides ? glideFrames(track, sound) : 0, former);
   voice.startedAt = track.pulse.frame;
 };
 
@@ -300,11 +305,16 @@ function goesBefore(one: Voice, other: Voice, mode: number): boolean {
 export function dropSurplus(track: Track): void {
   if (track.machine !== PAD_TYPE_IDS.poly) return;
   let surplus = -track.values[SLOT.voiceMode];
-  for (const voice of track.voices) if (voice.held && !voice.fading) surplus++;
+  for (const voice of track.voices) if (isCounted(voice)) surplus++;
   for (const voice of track.voices) {
     if (surplus <= 0) return;
-    if (!voice.held || voice.fading) continue;
+    if (!isCounted(voice)) continue;
     voice.ending = true;
     surplus--;
   }
+}
+
+/** A step with Voices of its own keeps its chord. */
+function isCounted({ held, fading, step }: Voice): boolean {
+  return held && !fading && step?.program.own[SLOT.voiceMode] !== 1;
 }

@@ -218,6 +218,33 @@ describe("a step's own sound", () => {
     expect(begins / loudest(table.render(4800))).toBeLessThan(1.5);
   });
 
+  test.each<[string, ParamMap, ParamMap]>([
+    ['Voices', { padType: 'poly' }, { voiceMode: 2 }],
+    ['Steal', { padType: 'poly', voiceMode: 2 }, { voiceStealMode: 'newest' }],
+    ['Portamento and Porta time', { padType: 'poly' }, { portamento: true, portamentoTime: 0.3 }],
+    ['Legato', { padType: 'mono', portamentoTime: 0.001, voiceAttack: 0.1 }, { legato: true }],
+    ['Glide time', { padType: 'mono' }, { portamentoTime: 0.3 }],
+  ])('it begins its notes by its own %s', (_, track, own) => {
+    const line = (params: ParamMap, step: VoiceOverride | null) => {
+      const table = new Table([{ params: { ...SYNTH, ...params } }]);
+      for (const [n, key] of [45, 52, 49, 57].entries()) table.note(1, n * 6000, key, 15000, 0, step);
+      return table.render(36000);
+    };
+    const wanted = line({ ...track, ...own }, null);
+    const apart = (other: Float32Array) => loudest(wanted.map((x, n) => x - other[n]));
+    expect(apart(line(track, override(own)))).toBeLessThan(1e-3);
+    expect(apart(line(track, null))).toBeGreaterThan(0.05);
+  });
+
+  test('a chord with Voices of its own stays when its track is edited', () => {
+    const params: ParamMap = { ...SYNTH, voiceMode: 1 };
+    const table = new Table([{ params }]);
+    for (const key of [57, 60, 64]) table.note(1, 0, key, 0, 0, override({ voiceMode: 3 }));
+    table.render(4800);
+    table.stage([{ params, name: 'Renamed' }]).render(9600);
+    expect(table.core.voices.length).toBe(3);
+  });
+
   test('it is another one by what it holds, not by where that is written down', () => {
     const own = () => override({}, { voice: { params: { osc1Type: 'square' }, lfos: [lfo(1, 'pan')] } });
     const table = new Table([{ params: { ...SYNTH, padType: 'mono', legato: true } }]);
@@ -337,6 +364,16 @@ describe('voices', () => {
     const table = new Table([{ params: hat }, { params: { ...hat, osc1Gain: 0 } }]).note(1, 0, 60).note(1, 9000, 60);
     expect(loudest(table.render(20000), 15000)).toBeGreaterThan(0.5);
     expect(loudest(table.note(2, 20000, 60).render(4800), 64 + 240)).toBe(0);
+  });
+
+  test.each([
+    ['in a group that its track is not in', 0, 1, true],
+    ['out of the group of its track', 1, 0, false],
+  ])('a hit %s is choked as its step says', (_, chokeGroup, own, isCut) => {
+    const hat: ParamMap = { osc1Freq: 100, osc1FreqEnv: 0, osc2Type: 'disabled', voiceSustain: 1, chokeGroup };
+    const table = new Table([{ params: hat }, { params: { ...hat, osc1Gain: 0, chokeGroup: 1 } }]);
+    table.note(1, 0, 60, 0, 0, override({ chokeGroup: own })).note(2, 12000, 60);
+    expect(loudest(table.render(24000), 12000 + 64 + 240) === 0).toBe(isCut);
   });
 
   test('a mono track returns to the key still held, in one voice', () => {

@@ -13,6 +13,7 @@ import { SLOT } from './slots';
 import { Bus } from './strip';
 import { type Stage, Track } from './track';
 import { BLOCK } from './voice/buffers';
+import type { Voice } from './voice/voice';
 
 const NO_LANES: readonly Lane[] = [];
 function lanesOf(lanes: PatternLanes | null, { number }: Track): readonly Lane[] {
@@ -33,6 +34,16 @@ class Seat {
     readonly track: Track,
     public place: number,
   ) {}
+}
+
+/** Whether a hit of that group chokes the voice. */
+function isHitOf({ values }: Voice, group: number): boolean {
+  return values[SLOT.chokeGroup] === group && values[SLOT.padType] === PAD_TYPE_IDS.drum;
+}
+
+function hasHits({ voices }: Track, group: number): boolean {
+  for (const voice of voices) if (isHitOf(voice, group)) return true;
+  return false;
 }
 
 /** A record that has not been taken over yet. */
@@ -227,11 +238,9 @@ export class Deck {
 
   private choke(hit: Track, group: number, at: number): void {
     for (const { track } of this.seats) {
-      const { values } = track.program;
-      if (track === hit || values[SLOT.chokeGroup] !== group || track.machine !== PAD_TYPE_IDS.drum) continue;
-      if (track.voices.length === 0) continue;
+      if (track === hit || !hasHits(track, group)) continue;
       track.advance(at);
-      for (const voice of track.voices) voice.fadeOut(track.fadeFrames);
+      for (const voice of track.voices) if (isHitOf(voice, group)) voice.fadeOut(track.fadeFrames);
     }
   }
 
