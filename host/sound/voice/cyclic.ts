@@ -285,18 +285,10 @@ export function addWave(
 }
 
 /**
- * Only the lower partials feed back, or the edge of a saw would tear its own cycle apart. Near the top of the knob all of
- * them do, and the wave breaks up into noise.
- */
-function wildness(feedback: number): number {
-  return pow(feedback, 40);
-}
-
-/**
  * How the cycle being rendered is bent, set by `bendCycle`. Its two halves run at different speeds, so each reads its own
  * pitch copy; they meet at 0.
  */
-export const bent = new Float64Array(4);
+export const bent = new Float64Array(5);
 /** Where the first half ends, in points. */
 export const TURNING = 0;
 /** How far the last outputs move the phase, in points, and the share of an output that gets there within a frame. */
@@ -304,25 +296,33 @@ export const BACK = 1;
 export const PACE = 2;
 /** The highest speed of the phase, in cycles per frame. */
 export const TOP_SPEED = 3;
+/** How much noise feeds back beside the last outputs. */
+export const NOISE = 4;
+
+/** Noise, -0.5..0.5: the last digits of the place that has just been read. Once some of it feeds back, no two are alike. */
+export function noiseAt(place: number): number {
+  const digits = place * 65521.7;
+  return digits - Math.floor(digits) - 0.5;
+}
 
 /** Works out `bent` from Pd, Feedback and all that moves the phase (in radians) or its speed. */
 export function bendCycle(from: number, to: number, moves: Float32Array | null, factors: Float32Array | null): void {
-  const top = Math.max(run[RUN.speed], run[RUN.speedTo]);
+  const top = Math.max(run[RUN.speed], run[RUN.speedTo], 1e-6);
   const feedback = run[RUN.feedback];
-  const wild = wildness(feedback);
   let most = 1;
   if (factors !== null) for (let n = from; n < to; n++) most = Math.max(most, Math.abs(factors[n]));
   if (moves !== null) {
     let steepest = 0;
     for (let n = from + 1; n < to; n++) steepest = Math.max(steepest, Math.abs(moves[n] - moves[n - 1]));
-    most += steepest / (TAU * Math.max(top, 1e-6));
+    most += steepest / (TAU * top);
   }
   bent[TURNING] = TABLE * Math.max(0.5 - 0.48 * run[RUN.bend], Math.min(0.5, 4 * top));
-  bent[BACK] = PER_RADIAN * (1.8 * feedback + 1.2 * wild);
-  // In between, the loop would swing at a quarter of the rate: it is tame or wild.
-  bent[PACE] = wild > 0.3 ? 0.5 : Math.min(0.5, 20 * top);
-  // Fed back, an edge that is too sharp would swing against itself, at a quarter of the rate.
+  bent[BACK] = PER_RADIAN * 1.8 * feedback;
+  // Only the lower partials feed back, and of an edge not even all: the loop would swing at a quarter of the rate.
+  bent[PACE] = Math.min(0.5, 20 * top);
   bent[TOP_SPEED] = top * most * (1 + 6 * feedback);
+  // It grows until the phase may be anywhere, at any pitch alike.
+  bent[NOISE] = 5 * pow(feedback, 10) * Math.sqrt(2 / bent[PACE] - 1);
 }
 
 /** Frames over which the highest speed counts: a period of the slowest oscillator that bends another. */
@@ -426,6 +426,7 @@ function readBent(
   const calmPace = HALF / (TABLE - turning);
   const back = bent[BACK];
   const pace = bent[PACE];
+  const noise = bent[NOISE];
   const gives = blends ? 1 : 0;
   const over = 1 / (to - from);
   const slope = (run[RUN.speedTo] - run[RUN.speed]) * TABLE * over;
@@ -458,7 +459,7 @@ function readBent(
       value = (1 - gives * gain) * value + gain * (b + (two[m + 1] - b) * (q - m));
     }
     out[n] = value;
-    fedBack += pace * (0.5 * (value + last) - fedBack);
+    fedBack += pace * (0.5 * (value + last) + noise * noiseAt(q) - fedBack);
     last = value;
     phase += factors === null ? speed : speed * factors[n];
     speed += slope;

@@ -3,7 +3,7 @@
  * every corner is rounded off: so the cycle may be torn up anywhere, at any pitch.
  */
 import { OSC_TYPE_IDS } from '../../../vocabulary/index';
-import { TAU } from '../maths';
+import { pow, TAU } from '../maths';
 import { otherWave, RUN, run } from './buffers';
 import { CORNER, FINE, JUMP, KINK, LATE } from './corner';
 import { BACK, bendCycle, bent, type CyclicState, PACE, TOP_SPEED, TURNING } from './cyclic';
@@ -264,8 +264,10 @@ export function renderSyncedWave(
   state.syncedPlaces[i] = place;
   state.syncedLast[i] = last;
   state.syncedFedBack[i] = fedBack;
-  let depth = run[RUN.depth];
-  const depthStep = (run[RUN.depthTo] - depth) / (to - from);
+  // Noise has no cycle to restart: as Feedback turns the wave into it, the free run takes over.
+  const left = 1 - pow(run[RUN.feedback], 5);
+  let depth = run[RUN.depth] * left;
+  const depthStep = (run[RUN.depthTo] * left - depth) / (to - from);
   for (let n = from; n < to; n++) {
     depth += depthStep;
     out[n] += (otherWave[n] - out[n]) * depth;

@@ -5,7 +5,7 @@
 import { TAU } from '../maths';
 import { cubic, type Wavetable } from '../samples';
 import { otherWave, RUN, run } from './buffers';
-import { BACK, bendCycle, bent, type CyclicState, keepTop, PACE, TOP_SPEED, TURNING } from './cyclic';
+import { BACK, bendCycle, bent, type CyclicState, keepTop, NOISE, noiseAt, PACE, TOP_SPEED, TURNING } from './cyclic';
 import { TABLE, TOP } from './tables';
 
 const HALF = TABLE / 2;
@@ -81,6 +81,7 @@ export function renderWavetable(
   let fedBack = state.fedBack[i];
   const back = bent[BACK];
   const pace = bent[PACE];
+  const noise = bent[NOISE];
   const data = table.copies[copy];
   const points = table.points[copy];
   const scale = points / TABLE;
@@ -95,7 +96,7 @@ export function renderWavetable(
     phasesRead[n] = q >= TABLE ? 0 : q;
     if (back !== 0) {
       const value = readCycle(data, cycle, scale, phasesRead[n]);
-      fedBack += pace * (0.5 * (value + last) - fedBack);
+      fedBack += pace * (0.5 * (value + last) + noise * noiseAt(q) - fedBack);
       last = value;
     }
     phase += factors === null ? speed : speed * factors[n];
