@@ -39,7 +39,6 @@ export class AppAudio {
       // A project without kits starts no seed poll, which would otherwise see to these two.
       this._registerStoreChangeListener();
       this._registerRemoteTransportListener();
-      this._routeLatencyComp();
       this._initAudio();
     });
   }

@@ -12,7 +12,7 @@ export class AppMidiRig {
   _pushMidiRig(this: PelmatraApp): void {
     this.engine.midiRigPatch(this.midiRig, () => {
       this._midiRigLive = true;
-      this._refreshFromStore();
+      this._refreshFromStore(() => this._routeLatencyComp());
     });
   }
 

@@ -100,7 +100,7 @@ export class AudioSection {
     view.engine.setAudioOutputKey(key);
     view._routeLatencyComp();
     view._scheduleSave();
-    view._renderMidiSetup();
+    view._refreshFromStore(() => view._renderMidiSetup());
   }
 
   /** What only a phone lets an app ask for. */

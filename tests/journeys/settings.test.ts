@@ -137,6 +137,28 @@ test('a phone lets the stream be chosen, and a stream opened anew takes nothing 
   await page.waitForSelector('text=LowLatency/Shared/');
 });
 
+test('each output keeps its own latency compensation, also the one that was in use at the start', async () => {
+  const { page, fingers } = await start({ before: surroundings });
+  await settings(page);
+  const late = page.locator('.sb-range-wrap:has-text("Latency comp.") .sb-range-value');
+  const output = page.locator('#midi-setup .midi-row:has-text("Output device") select-button:not([disabled])');
+  const pick = async (name: string, known: string) => {
+    await fingers.tap(output);
+    await fingers.tap(page.locator(`.sel-dialog-opt:text-is("${name}")`));
+    await expect.poll(() => late.textContent()).toBe(known);
+    // Confirmed as it stands, it is no other.
+    await fingers.tap(late);
+    await press(page, 'OK');
+  };
+  await pick('Headphones', '0');
+  await fingers.tap(late);
+  await page.fill('.knob-dialog-input', '150');
+  await press(page, 'OK');
+  await pick('System default', '0');
+  await pick('Headphones', '150');
+  await pick('System default', '0');
+});
+
 test('what is in force follows: a margin is typed within its bounds, and Undo moves the tuning back', async () => {
   const { page, fingers } = await start();
   await settings(page);
