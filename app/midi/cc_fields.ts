@@ -1,6 +1,7 @@
 // What the dialog of a controller's knob makes of its fields.
 
 import { clampTo, ctrlKind } from '../../vocabulary';
+import { readNumber } from '../ui/number_field';
 
 const NAME_UNITS = 64;
 
@@ -16,8 +17,7 @@ export function knobName(typed: string): string {
   return kept.trimEnd();
 }
 
-const WHOLE = /^\s*-?\d+\s*$/;
-export const wholeOf = (text: string): number => (WHOLE.test(text) ? Number(text) : Number.NaN);
+export const wholeOf = (text: string): number => Math.round(readNumber(text));
 
 /** Null for a range that the kind cannot span. */
 export function rangeOf(low: string, high: string, kind: string): { readonly lo: number; readonly hi: number } | null {

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { PelmatraApp } from '../shell/app';
 import type { CcMapping } from '../ui';
 import { AppMidiEvents } from './app_midi_events';
-import { knobName, rangeOf, rescaled, savedRange } from './cc_fields';
+import { knobName, rangeOf, rescaled, savedRange, wholeOf } from './cc_fields';
 import { mappingShown, mappingStored } from './cc_mapping';
 import { ccMapRange } from './cc_range';
 import { savedDeviceName } from './device_names';
@@ -58,6 +58,7 @@ test('a knob keeps its place on another kind of control, and its name whole', ()
     { lo: 1, hi: 2 },
   ]);
   expect(savedRange(null, { lo: 8000, hi: 16000 }, 'cc')).toEqual({ lo: 126, hi: 127 });
+  expect([wholeOf('64.5'), wholeOf('-')]).toEqual([65, Number.NaN]);
   const name = `${'a'.repeat(63)}🎹 and more`;
   expect([knobName(` ${name}`), knobName('  ')]).toEqual(['a'.repeat(63), '']);
 });
