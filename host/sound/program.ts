@@ -374,13 +374,18 @@ function fxValue(key: string, value: ParamValue | undefined): number | undefined
   return Number.isFinite(number) ? number : undefined;
 }
 
-function compileFx(params: ParamMap): Float64Array {
-  return Float64Array.from(KIT_FX_KEYS as readonly string[], (key, place) =>
+const fxMaps = new WeakMap<ParamMap, Float64Array>();
+
+/** What a kit's effects play, stored or not, in the order of `KIT_FX_KEYS`. */
+export function fxOf(params: ParamMap): Float64Array {
+  const known = fxMaps.get(params);
+  if (known) return known;
+  const fx = Float64Array.from(KIT_FX_KEYS as readonly string[], (key, place) =>
     fittedFx(place, fxValue(key, ownValue(params, key)) ?? fxValue(key, ownValue(KIT_FX_LEGACY_DEFAULTS, key)) ?? 0),
   );
+  fxMaps.set(params, fx);
+  return fx;
 }
-
-const fxMaps = new WeakMap<ParamMap, Float64Array>();
 
 const fxPlaces = new Map<number, number>();
 for (const [name, id] of Object.entries(GLOBAL_PARAM_IDS)) {
@@ -402,11 +407,7 @@ export function fittedFx(place: number, value: number): number {
 export function compileKit(project: Project, kit: KitId): KitProgram | null {
   const branch = ownValue(project.kits, kit);
   if (!branch) return null;
-  let fx = fxMaps.get(branch.fxParams);
-  if (!fx) {
-    fx = compileFx(branch.fxParams);
-    fxMaps.set(branch.fxParams, fx);
-  }
+  const fx = fxOf(branch.fxParams);
   return {
     kit: idToWire(kit),
     pads: branch.order.map((id) => branch.pads[id]),

@@ -110,6 +110,23 @@ beforeEach(() => {
   return () => vi.useRealTimers();
 });
 
+test('pick-up waits for the value that a kit plays, also where it has never stored one', () => {
+  const old = JSON.parse(desk.store.saveProject());
+  for (const { fxParams } of old.kits) delete fxParams.outputGain;
+  desk.store.loadProject(JSON.stringify(old));
+  const { kitId } = desk.store.project.patterns[0];
+  desk.edit('setKitInChannel', { kitId, channel: 9 });
+  desk.edit('setKitCcMapEntry', { kitId, key: 'outputGain', entry: { cc: 30, min: 0, max: 1.27 } });
+  desk.midi.rig.patch({ ccTakeover: 'pickup' });
+  const turned = (...travel: number[]) => {
+    desk.said();
+    desk.hear(KEYS, ...travel.map((value) => [0xb8, 30, value]));
+    return desk.said().flatMap(([name, , , value]) => (name === 'previewKitFxParam' ? [value] : []));
+  };
+  expect(turned(1, 60)).toEqual([]);
+  expect(turned(110, 120)).toEqual([1.1, 1.2]);
+});
+
 test('what moves is told from what prepares it', () => {
   const reader = new ControlReader();
   const read = (...bytes: [number, number, number]) => reader.read(...bytes).map((one) => Object.values(one).join(' '));

@@ -20,6 +20,7 @@ import {
   type TrackId,
 } from '../../../vocabulary';
 import type { Arrival } from '../../../vocabulary/bridge';
+import { fxOf, fxPlaceOfId } from '../../sound/program';
 import type { Road } from '../../sound/transport/road';
 import { allPads, findPad } from '../store/tree';
 import { type Control, ControlReader } from './control_reader';
@@ -347,7 +348,7 @@ export class Receiver {
       const control = controls.find((one) => isMappedTo(entry, one));
       const held = control && heldKitFx(key, sweptValue(entry, control.value));
       if (!held) continue;
-      const setting = Number(kit.fxParams[key] ?? 0);
+      const setting = fxOf(kit.fxParams)[fxPlaceOfId(held.id)];
       if (!this.takes(scene, `${kitId} ${key}`, held.value, setting, entry.max - entry.min)) continue;
       this.road.send('previewKitFxParam', kitId, held.id, held.value);
       this.outcomes.add('kitFxReflect', { kitId, paramId: held.id, value: held.value });
