@@ -232,9 +232,11 @@ export abstract class BrowserPanel<Answer> {
       const crumb = button('fb-crumb', name, () => !isHere && this.goTo(this.pathAt(depth)), trail);
       if (isHere) crumb.setAttribute('aria-current', 'location');
     });
+    if (this.makesFolders && !this.root.readOnly) {
+      button('knob-dialog-btn fb-mkdir', '+ Folder', () => this.makeFolder(), this.crumbs);
+    }
+    // The button takes some of its room.
     trail.scrollLeft = trail.scrollWidth;
-    if (!this.makesFolders || this.root.readOnly) return;
-    button('knob-dialog-btn fb-mkdir', '+ Folder', () => this.makeFolder(), this.crumbs);
   }
 
   protected get makesFolders(): boolean {
