@@ -104,7 +104,7 @@ test.each([
   const told = (seconds: number) =>
     play(player, seconds).flatMap((one) => (one.kind === 'control' && one.control === control ? [one.value] : []));
   player.command(1, ['transportPlay', 0, false]);
-  expect(told(0.5).length).toBeGreaterThan(1);
+  expect(told(0.5).length).toBeGreaterThan(0);
 
   player.command(2, ['recordController', 'pad1', control, 20]);
   expect(told(0.5)).toEqual([]);
@@ -141,9 +141,9 @@ test('the first note on another kit finds what the last kit has moved at rest, a
     .filter(({ kind }) => kind !== 'start' && kind !== 'noteOff')
     .sort((a, b) => due(a) - due(b))
     .map((one) => (one.kind === 'control' ? `${one.track} ${one.value}` : one.kind));
-  // A flat lane is told again now and then.
+  // Behind a program a flat lane is told again.
   const told = story.filter((one, at) => one !== story[at - 1]);
-  expect(told).toEqual(['patch', 'pad1 16383', 'noteOn', 'pad1 16383', 'patch', 'pad1 8192', 'pad2 127', 'noteOn']);
+  expect(told).toEqual(['patch', 'pad1 16383', 'noteOn', 'patch', 'pad1 8192', 'pad2 127', 'noteOn']);
 });
 
 test.each([0, -60, -900])(
@@ -340,6 +340,23 @@ test.each<[string, { readonly [track: string]: number }, channel: number, next: 
   expect(last.get('pad3')).toBe(stopped);
 });
 
+test('a flat lane leaves the instrument its own knob until the next pass, or another program', () => {
+  const lane = { id: 'lane1' as const, target: 'cc:74', stepCount: 16, lengthBeats: 4, snapToSteps: false };
+  const lanes = [{ ...lane, points: [{ t: 0, v: 1, b: 0 }] }];
+  const player = new Player(RATE, 1, 2);
+  player.goOutside();
+  player.stage(
+    project({ kits: { kit1: { pad1: { padType: 'midi' } } }, patterns: [{ tracks: { pad1: { lanes } } }] }),
+    1,
+  );
+  player.command(1, ['transportPlay', 0, false]);
+  play(player, 0.1);
+  const told = (seconds: number) => play(player, seconds).filter(({ kind }) => kind === 'control').length;
+  expect([told(1.8), told(0.2), told(0.5)]).toEqual([0, 1, 0]);
+  player.command(2, ['outsidePatched']);
+  expect([told(0.1), told(1)]).toEqual([1, 0]);
+});
+
 test.each([
   ['cc:7', [100]],
   ['cc:74', [100]],
@@ -350,13 +367,13 @@ test.each([
 ])('%s, which has no knob, stays where a lane has moved it unless instruments know its rest', (target, told) => {
   const points = [{ t: 0, v: 100 / 127, b: 0 }];
   const lane = { id: 'lane1' as const, target, stepCount: 16, lengthBeats: 4, snapToSteps: false, points };
-  const patterns = [
-    { chainMode: 'chain', chainNext: 'pat2', patternBeats: 1, tracks: { pad1: { lanes: [lane] } } },
-    {},
-  ];
+  const made = project({
+    kits: { kit1: { pad1: { padType: 'midi' } } },
+    patterns: [{ chainMode: 'chain', chainNext: 'pat2', patternBeats: 1, tracks: { pad1: { lanes: [lane] } } }, {}],
+  });
   const player = new Player(RATE, 1, 2);
   player.goOutside();
-  player.stage(project({ kits: { kit1: { pad1: { padType: 'midi' } } }, patterns } as never), 1);
+  player.stage(made, 1);
   player.command(1, ['transportPlay', 0, false]);
   const events = play(player, 1);
   player.command(2, ['transportStop']);

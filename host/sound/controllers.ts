@@ -26,15 +26,16 @@ export class Controllers {
   /** The run of the transport, and the jump ahead of it, that have been seen. */
   private play = 0;
   private turn: Turn | null = null;
-  /** Last sent and not at rest, with the frame, by track and controller. */
-  private readonly sent = new Map<string, Moved & { frame: number }>();
+  /** Where the pass began that has been told of, in quarter notes of the run, and the programs that have been. */
+  private pass = 0;
+  private patched = Number.NEGATIVE_INFINITY;
+  /** Last sent and not at rest, by track and controller, and whether it is to be told again though nothing has changed. */
+  private readonly sent = new Map<string, Moved & { again: boolean }>();
 
   constructor(
     private readonly core: SoundCore,
     private readonly transport: Transport,
-    /** Frames until an instrument is told again what has not changed: it may have been away, or has another program. */
-    private readonly patience = Number.POSITIVE_INFINITY,
-    /** Knows where early tracks are. */
+    /** Knows where early tracks are. Without it nobody listens but a file, which forgets nothing. */
     private readonly ahead: Ahead | null = null,
   ) {}
 
@@ -42,6 +43,17 @@ export class Controllers {
   private get runs(): boolean {
     const { playing, course, turn } = this.transport;
     return playing && (!course.starting || turn !== null);
+  }
+
+  /** What holds still is told again with each pass and behind each program. In between, the instrument's own knob may move it. */
+  private remind(): void {
+    const { now, course, patched } = this.transport;
+    const pass = course.behind + (course.place?.played ?? 0);
+    const programs = patched > now ? this.patched : patched;
+    const mayForget = this.ahead && (pass !== this.pass || programs !== this.patched);
+    if (mayForget) for (const one of this.sent.values()) one.again = true;
+    this.pass = pass;
+    this.patched = programs;
   }
 
   /** After each block. */
@@ -55,17 +67,18 @@ export class Controllers {
     this.play = play;
     this.turn = turn;
     this.next = now + rate / midiOut.controlRate;
+    this.remind();
     const moving = this.moving(project);
     for (const [key, one] of this.sent) {
       if (moving.has(key)) continue;
       // Behind the hand it is told again, though nothing may have changed.
-      if (this.transport.recorder.isTouched(one.track, one.control)) one.frame = Number.NEGATIVE_INFINITY;
+      if (this.transport.recorder.isTouched(one.track, one.control)) one.again = true;
       else this.rest(project, key, out);
     }
     for (const [key, one] of moving) {
       const before = this.sent.get(key);
-      if (before?.value === one.value && now - before.frame < this.patience) continue;
-      this.sent.set(key, { ...one, frame: now });
+      if (before?.value === one.value && !before.again) continue;
+      this.sent.set(key, { ...one, again: false });
       this.send(project, one, one.value, out);
     }
   }
@@ -82,7 +95,7 @@ export class Controllers {
     this.send(project, moved, null, out);
     // Another track may move it on the same instrument, and has said so before.
     for (const one of this.sent.values()) {
-      if (one.control === moved.control) one.frame = Number.NEGATIVE_INFINITY;
+      if (one.control === moved.control) one.again = true;
     }
   }
 

@@ -34,8 +34,6 @@ export const RENDER_QUALITY = 3;
 /** Frames a second that go out while the music runs, and how long a meter stays armed after a question. */
 const REPORTS = 60;
 const METER_SECONDS = 0.5;
-/** For so long an instrument may have forgotten where a lane holds its controller. */
-const REMIND_SECONDS = 0.25;
 
 const NOTHING_LEAVES: MidiOut[] = [];
 
@@ -93,7 +91,7 @@ export class Player {
   /** Speaks to outside instruments from now on. */
   goOutside(): void {
     this.outside = new Ahead(this.transport, (...asked) => this.core.value(...asked));
-    this.controllers = new Controllers(this.core, this.transport, REMIND_SECONDS * this.rate, this.outside);
+    this.controllers = new Controllers(this.core, this.transport, this.outside);
   }
 
   // Staging

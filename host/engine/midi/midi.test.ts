@@ -480,8 +480,11 @@ describe('instruments', () => {
       [0xb4, 123, 0],
     ];
     await desk.sent();
+    desk.said();
     desk.midi.patch(desk.outside);
     expect(await desk.sent()).toEqual(patch);
+    // What lanes hold there has to be told again.
+    expect(desk.said()).toEqual([['outsidePatched']]);
     desk.plug('Keys');
     desk.plug('Keys', 'Synth');
     expect(await desk.sent()).toEqual([...quiet, ...patch]);

@@ -43,6 +43,7 @@ export class Midi {
       const { pattern, songRow, fence } = playheadTrail(road.frame());
       return { ...this.desk, playing: pattern, inSong: songRow !== null, fence };
     });
+    this.sender.onPatch = () => road.send('outsidePatched');
     road.onMidi = (events) => this.sender.play(events);
     road.onBreak = () => this.sender.release();
     rig.onMoved = () => this.settle();

@@ -58,6 +58,8 @@ export class Sender {
   private kit: KitId | null = null;
   private readonly ready = new Map<TrackId, string>();
   private leaving: Departure[] = [];
+  /** An instrument got another program while the music may be playing. */
+  onPatch: () => void = () => {};
 
   constructor(
     private readonly desk: () => Desk,
@@ -85,6 +87,7 @@ export class Sender {
     for (const messages of patchMessages(route.channel, midiOf(pad), pad.ccControls ?? [])) {
       this.to(route, messages, frame, late);
     }
+    if (frame < 0) this.onPatch();
   }
 
   /** In ms. Notes come with it in their frames. */
@@ -254,6 +257,7 @@ export class Sender {
       // A program brings its own knobs.
       const all = changed.some((messages) => messages.some(([status]) => status >> 4 === 0xc));
       for (const messages of all ? is : changed) this.to(route, messages);
+      if (all) this.onPatch();
     }
     this.flush();
   }

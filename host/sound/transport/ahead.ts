@@ -37,8 +37,6 @@ export class Ahead {
   private early = 0;
   /** Instruments have been told of a start, and are owed its end. */
   private started = false;
-  /** When they were last sent a kit's programs, or will be. */
-  private patched = Number.NEGATIVE_INFINITY;
 
   constructor(
     private readonly main: Transport,
@@ -154,8 +152,9 @@ export class Ahead {
 
   /** The earliest track has its program before its first note. The programs of a kit before may still be on their way. */
   private patch(kit: KitId, frame: number): void {
-    this.patched = Math.max(frame, this.patched + this.main.rate / 1000);
-    this.outbox.put({ kind: 'patch', frame: this.patched, kit }, 0, this.lead);
+    const { main } = this;
+    main.patched = Math.max(frame, main.patched + main.rate / 1000);
+    this.outbox.put({ kind: 'patch', frame: main.patched, kit }, 0, this.lead);
   }
 
   /** An end is as late as its beginning was, or it might come before. */

@@ -117,6 +117,10 @@ export const COMMANDS = {
     to.recorder.deviceLatency = (settings.delay * to.rate) / 1000;
     to.moves++;
   },
+  /** An instrument has just got a program, and with it other controllers than lanes hold them at. */
+  outsidePatched: (to: Transport) => {
+    to.patched = Math.max(to.patched, to.now);
+  },
 } as const;
 
 export type CommandName = keyof typeof COMMANDS;

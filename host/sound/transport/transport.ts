@@ -99,6 +99,8 @@ export class Transport {
   /** The jump that lies just ahead, if any. */
   turn: Turn | null = null;
   midiOut: MidiOutSettings = MIDI_OUT_SETTINGS;
+  /** From this frame on instruments have the programs that they were sent last. */
+  patched = Number.NEGATIVE_INFINITY;
 
   /** Clicks lead to the first beat. */
   private countsIn = false;
