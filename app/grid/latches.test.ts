@@ -61,7 +61,7 @@ function ribbon() {
       ),
     );
   const lit = () => [...view._kbLatched].map(([note, { track }]) => `${track} ${note}`);
-  return { view, fingers, select, ringing, lit, sounds: () => transport.hands.live.held };
+  return { view, fingers, select, ringing, lit, sounds: () => transport.hands.live.holds('kit1') };
 }
 
 beforeAll(() => vi.stubGlobal('document', { querySelector: () => null }));

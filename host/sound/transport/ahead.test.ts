@@ -121,13 +121,26 @@ describe('what outside instruments play', () => {
     desk.listener.transport.play(song);
     desk.run(400_000);
     expect(desk.notes().filter(([frame]) => frame < 395_000)).toEqual(heard.filter(([frame]) => frame < 395_000));
-    // A key may want a note to the last, and the end of it all may be called off.
+    // The end of it all may be called off.
     const told = desk.left.filter(({ event }) => event.frame > 10_000 && event.kind !== 'stop');
-    const early = (ends: boolean) =>
-      told.flatMap(({ event, at }) => ((event.kind === 'noteOff') === ends ? [event.frame - at] : []));
-    expect(Math.min(...early(false))).toBeGreaterThan(4700);
-    expect(Math.max(...early(false))).toBeLessThan(4864);
-    expect(Math.min(...early(true))).toBeGreaterThanOrEqual(0);
+    const early = told.map(({ event, at }) => event.frame - at);
+    expect(Math.min(...early)).toBeGreaterThan(4700);
+    expect(Math.max(...early)).toBeLessThan(4864);
+  });
+
+  test.each([
+    ['pad1', 0],
+    ['pad2', 4800],
+  ] as const)('ends leave as early as notes, but for those that a hand on %s may play before', (track, early) => {
+    const desk = new Desk(project({ ...keys, patterns: [{ tracks }] }));
+    const { transport } = desk.listener;
+    apply(transport, 1, ['trigger', -1, track, 0, 100, 1, 67, false, -1, 'pat1', -1]);
+    desk.run(1000);
+    transport.play(false);
+    desk.run(90_000);
+    const ends = desk.left.flatMap(({ event, at }) => (event.kind === 'noteOff' ? [event.frame - at] : []));
+    expect(ends.length).toBeGreaterThan(2);
+    for (const one of ends.slice(-2)) expect(Math.abs(one - early)).toBeLessThan(100);
   });
 
   test('a note that is over before the next one begins is told to end before that, however busy the page is then', () => {

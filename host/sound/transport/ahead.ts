@@ -43,7 +43,11 @@ export class Ahead {
     value: Sink['value'],
   ) {
     this.scout = new Scout(main.rate, value);
-    this.outbox = new Outbox(AHEAD_SECONDS * main.rate, (event) => this.isHeard(event));
+    this.outbox = new Outbox(
+      AHEAD_SECONDS * main.rate,
+      (event) => this.isHeard(event),
+      (track) => main.hands.live.isPlayed(track, main.now),
+    );
     this.scout.notes.leaves = (track, frame) => this.scoutSpeaks(track, frame);
     main.notes.leaves = (track, frame) => this.mainSpeaks(track, frame);
   }

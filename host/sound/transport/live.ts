@@ -12,6 +12,8 @@ const SHORTEST = 64;
 /** A press may wake the audio, and its end then arrives before the first sound: it is still heard as a tap, in frames. */
 const TAP = 4800;
 const HIGHEST = 127;
+/** For so many frames behind a press the next one is expected. */
+const LATELY = 480_000;
 
 export interface Press {
   readonly pad: Pad;
@@ -50,6 +52,8 @@ export class LiveNotes {
   /** The ribbon's latch mode: a key let go rings on. */
   latching = false;
   private notes: LiveNote[] = [];
+  /** The frame of the last press on each track. */
+  private readonly pressed = new Map<TrackId, number>();
 
   constructor(
     private readonly outlet: Outlet,
@@ -60,6 +64,7 @@ export class LiveNotes {
 
   press(press: Press, frame: number): void {
     const track = stepPlay(press.pad, press.override);
+    this.pressed.set(track.id, frame);
     const settings = track.arp;
     let flags = press.glide || press.from >= 0 ? NOTE_FLAG.glide : 0;
     if (track.machine === 'mono' && !settings.enabled) {
@@ -122,9 +127,9 @@ export class LiveNotes {
     this.endWhere(frame, (note) => (aside || !note.aside) && kits.has(note.kit));
   }
 
-  /** Whether a finger is on a key. */
-  get held(): boolean {
-    return this.notes.some(({ latched }) => !latched);
+  /** Whether a hand has played on that track lately, and may at any moment. */
+  isPlayed(track: TrackId, now: number): boolean {
+    return now - (this.pressed.get(track) ?? Number.NEGATIVE_INFINITY) < LATELY;
   }
 
   holds(kit: KitId): boolean {

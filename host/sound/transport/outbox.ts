@@ -1,6 +1,7 @@
 // What instruments have to be told waits here for its time, and moves with the music when the tempo does. What has left
 // cannot be taken back: what belongs before it by then comes behind it, and catches up.
 
+import type { TrackId } from '../../../vocabulary/index';
 import type { MidiOut } from './notes';
 
 export type NoteOn = Extract<MidiOut, { readonly kind: 'noteOn' }>;
@@ -28,7 +29,7 @@ interface Begun {
 
 export class Outbox {
   private letters: Letter[] = [];
-  /** Ends on their frames. One that has left would cut a key that a hand plays before it, so they wait until it is time. */
+  /** Ends on their frames. One that has left would cut a key that a hand plays before it, or make that wait: so these do. */
   private ends: NoteOff[] = [];
   private readonly last = new Map<number, Last>();
   /** Notes that have left without their ends, by handle. */
@@ -41,6 +42,8 @@ export class Outbox {
     private readonly ahead: number,
     /** Asked when it would leave, and again until the music is there. */
     private readonly isHeard: (event: NoteOn) => boolean,
+    /** Whether a hand plays along on a track. */
+    private readonly isPlayed: (track: TrackId) => boolean,
   ) {}
 
   put(event: MidiOut, late: number, early = 0): void {
@@ -91,7 +94,9 @@ export class Outbox {
       if (!last || at > last.at) this.last.set(late - early, { at, lag });
     }
     this.letters.length = kept;
-    this.end(({ frame }) => frame < now, leaving);
+    // What is still muted may be heard again, and wants its end then.
+    const waits = ({ track, handle }: NoteOff) => this.muted.has(handle) || this.isPlayed(track);
+    this.end((end) => end.frame < now || !waits(end), leaving);
   }
 
   /** However late a track is sent, it is back where the music is. */
