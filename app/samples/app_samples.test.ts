@@ -82,6 +82,16 @@ test('a sound that loads is asked about again while it is on screen, and only th
   await wait(5000);
   view._wantSampleStatus('a');
   expect(heard()).toEqual([]);
+  // A track is edited out of sight: what reads the sound there may be another kind of oscillator when it is shown again.
+  showsSample = false;
+  view._samplesStatusAges();
+  showsSample = true;
+  expect(heard()).toEqual([]);
+  view._wantSampleStatus('a');
+  await answer([row('a', 'resident')]);
+  view._wantSampleStatus('a');
+  expect(heard()).toEqual(['status']);
+
   // The engine reads it anew, for an oscillator that asks something else of it.
   view._sampleBuildUnready('a');
   await answer([row('a', 'loading')]);

@@ -42,6 +42,7 @@ export class AppSamples {
     const status = this._samplesStatus;
     if (status.retry !== null) clearTimeout(status.retry);
     status.retry = null;
+    status.stale = false;
     status.pending = true;
     const number = ++status.asked;
     const rows = await this.engine.samplesStatus().catch(() => null);
@@ -67,7 +68,7 @@ export class AppSamples {
   /** A control of this sound is being drawn. */
   _wantSampleStatus(this: PelmatraApp, hash: string): void {
     const state = this._sampleStatusRow(hash)?.state;
-    if (!state || state === 'loading') this._askSamplesStatusOnce();
+    if (!state || state === 'loading' || this._samplesStatus.stale) this._askSamplesStatusOnce();
   }
 
   /** The engine could not read a sound that it had called settled: an oscillator asks something else of it by now. */
@@ -78,6 +79,12 @@ export class AppSamples {
 
   _askSamplesStatusOnce(this: PelmatraApp): void {
     if (!this._samplesStatus.pending && this._samplesStatus.retry === null) void this._askSamplesStatus();
+  }
+
+  /** Tracks have been edited, whoever did it. */
+  _samplesStatusAges(this: PelmatraApp): void {
+    this._samplesStatus.stale = true;
+    if (this._samplesStatusWanted()) void this._askSamplesStatus();
   }
 
   _refreshSamplesViews(this: PelmatraApp): void {

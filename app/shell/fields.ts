@@ -105,6 +105,8 @@ export class SampleFields {
   /** What the engine last said about the project's sounds; no view of the store carries it. */
   readonly _samplesStatus = {
     rows: null as readonly SampleStatus[] | null,
+    /** A track was edited since: its oscillators may read their sounds as something else. */
+    stale: false,
     /** How many questions were sent: only the newest is listened to. */
     asked: 0,
     pending: false,

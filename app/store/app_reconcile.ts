@@ -67,6 +67,7 @@ export class AppReconcile {
     this._refreshPatternSelect();
     if (this.activeView === 'song') this._renderSongView();
     if (touched('samples')) this._refreshSamplesViews();
+    else if (kits) this._samplesStatusAges();
     if (kits || touched('samples')) this._sampleEditSync();
     if (lanes) this._autoCurveRedraw();
     this._adsrShapesSync();

@@ -158,7 +158,7 @@ beforeEach(() => {
     _refreshStepRowLabels: () => {},
   };
   const others = `_ensurePadState _paintRibbon _scheduleGraphRender _dropGraphPictures _graphFollowTrack _refreshKeyboardSelection _keepMidiRig _refreshLowMemoryUi
-     _refreshDryStartUi _refreshKitBar _refreshPatternSelect _refreshSamplesViews _sampleEditSync _sampleKeyMoved
+     _refreshDryStartUi _refreshKitBar _refreshPatternSelect _refreshSamplesViews _samplesStatusAges _sampleEditSync _sampleKeyMoved
      _adsrShapesSync _autoCurveRedraw _scheduleSidebarRender _flushPendingCcKnobs _flushPendingParamReflect _flushPendingKitFxReflect`;
   view = Object.create(PelmatraApp.prototype);
   const quiet = Object.fromEntries(others.split(/\s+/).map((name) => [name, () => {}]));

@@ -147,6 +147,24 @@ test('a wavetable comes with its frame size, and shows its cycles', async () => 
   expect(errors).toEqual([]);
 });
 
+test('a sound too long for a wavetable says so when its oscillator becomes one, after Redo too', async () => {
+  const { page, tap, pick, bring, typeOf, errors } = await openSampler('phone', 'Sample');
+  await bring(1, 'Long.wav', wavFile([tone(13), tone(13)]));
+  const mark = page.locator('.samples-mark:text-is("too long for a wavetable")');
+  const told = async () => {
+    await page.waitForSelector('.knob-dialog-title:text-is("Too long for a wavetable")');
+    await tap('.knob-dialog-ok');
+    await mark.waitFor();
+  };
+  await pick(typeOf(1), 'Wavetable');
+  await told();
+  await tap('#undo-btn');
+  await mark.waitFor({ state: 'detached' });
+  await tap('#redo-btn');
+  await told();
+  expect(errors).toEqual([]);
+});
+
 test('two files of one audio are one sound, and each oscillator keeps the name it was given', async () => {
   const { page, fingers, pick, bring, section, typeOf, errors } = await openSampler('laptop', 'Sample');
   const file = wavFile([tone(0.5)]);
