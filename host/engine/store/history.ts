@@ -3,8 +3,6 @@ import type { Project } from '../../../vocabulary';
 import { same } from './tree';
 
 const DEPTH = 200;
-/** Controllers that have turned nothing for so long, in ms, begin again. The view writes what they turn every 150. */
-const PAUSE = 1000;
 
 /** Whether a step from one tree to the other shows the player anything but another pattern. */
 function sameMusic(one: Project, other: Project): boolean {
@@ -52,7 +50,6 @@ export class History {
   private marked = false;
   /** The newest entry is of an earlier gesture: nothing may join it. */
   private closed = false;
-  private turnedAt = 0;
 
   get undoDepth(): number {
     return this.undos.length;
@@ -78,21 +75,15 @@ export class History {
     this.dropEmpty(after);
   }
 
-  /** A controller has turned something: all of that is one entry, until the next edit by hand or one that `begins`. */
+  /** A controller has turned something: all of that is one entry, until the next edit by hand or `letGo`. */
   turn(before: Project, after: Project, again?: Made['again']): void {
     if (before === after) return;
     this.join(TURNED, before, again);
     this.dropEmpty(after);
   }
 
-  /** A controller turns something now, which `begins` another entry or goes on with the last. */
-  turnsAt(now: number, begins = now - this.turnedAt > PAUSE): void {
-    if (begins) this.letGo();
-    this.turnedAt = now;
-  }
-
   /** What controllers turn from here on is another entry. */
-  private letGo(): void {
+  letGo(): void {
     for (const entry of this.undos) if (entry.gesture === TURNED) entry.gesture = OVER;
   }
 

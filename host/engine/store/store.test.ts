@@ -808,29 +808,34 @@ describe('what is recorded', () => {
     expect(bench.depths).toEqual([1, 0]);
   });
 
-  it('what a controller turns behind a pause is another step, above the notes that were played meanwhile', () => {
+  it('what controllers turn is one step until the next edit by hand, whatever pauses they make', () => {
     const bench = new Bench();
     const [pad] = bench.tracks;
-    const clock = vi.spyOn(Date, 'now');
-    const turn = (at: number, name: string) => {
-      clock.mockReturnValue(at);
-      bench.edit('reflectKitParam', { pad, name, value: at / 100000, turned: true });
-    };
+    bench.store.checkpoint();
+    bench.edit('togglePadMuted', { pad });
+    const turn = (name: string, value: number) => bench.edit('reflectKitParam', { pad, name, value, turned: true });
     const stands = () => {
-      const { gain, pan } = bench.project.kits[bench.kitId].pads[pad].params;
-      return [gain === 0.112, pan === 0.2015, lengths(bench).length === 1];
+      const { params } = bench.project.kits[bench.kitId].pads[pad];
+      return [params.muted === true, params.gain === 0.5, params.pan === 0.5, lengths(bench).length === 1];
     };
-    for (const at of [10000, 10600, 11200]) turn(at, 'gain');
+    vi.useFakeTimers();
+    for (let n = 0; n <= 300; n++) {
+      turn('gain', n / 600);
+      vi.advanceTimersByTime(3000);
+    }
+    vi.useRealTimers();
     bench.store.recordNote(bench.slot, pad, 0, key(60));
-    for (const at of [20000, 20150]) turn(at, 'pan');
-    clock.mockRestore();
-    expect(stands()).toEqual([true, true, true]);
-    bench.store.undo();
-    expect(stands()).toEqual([true, false, true]);
-    bench.store.undo();
-    expect(stands()).toEqual([true, false, false]);
-    bench.store.undo();
-    expect([stands(), ...bench.depths]).toEqual([[false, false, false], 0, 3]);
+    turn('pan', 0.5);
+    expect(stands()).toEqual([true, true, true, true]);
+    const steps = [1, 2, 3].map(() => {
+      bench.store.undo();
+      return stands();
+    });
+    expect(steps).toEqual([
+      [true, true, true, false],
+      [true, false, false, false],
+      [false, false, false, false],
+    ]);
   });
 });
 

@@ -125,7 +125,6 @@ export class ProjectStore {
       const own = operation.own(this.project, edit);
       const next = operation.operate(this.project, edit, this.desk);
       const { aside, gesture, turned } = fields;
-      if (turned === true) this.history.turnsAt(Date.now());
       return this.change(next, [own], originOf(this.project, fields), turned === true, {
         aside: aside === true,
         gesture: typeof gesture === 'number' ? gesture : undefined,
@@ -271,7 +270,7 @@ export class ProjectStore {
       const again = (tree: Project) => unlessRefused(tree, () => stroke(tree));
       const next = always ? again(this.project) : stroke(this.project);
       // The knob on the screen follows a moment later, in the same entry.
-      if (controller) this.history.turnsAt(Date.now(), controller === 'begins');
+      if (controller === 'begins') this.history.letGo();
       const own = [`automation:${pattern}`] as const;
       return this.change(next, own, { kind: 'record' }, controller !== null, { gesture, again, always });
     });
