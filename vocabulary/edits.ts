@@ -189,7 +189,7 @@ export type EditRest<Op extends EditName, Place> = Omit<Edits[Op], keyof Place>;
 
 /**
  * Who makes an edit that is no gesture on the screen. `aside`: the view, which follows or tidies up; it has no undo entry
- * and costs no redo. `turned`: a controller; all that they turn up to the next edit by hand is one entry. A control under a finger
- * sends the number of its `gesture` instead, which is one entry whatever other fingers do meanwhile.
+ * and costs no redo. `turned`: a controller; all that they turn up to the next edit by hand is one entry. A control under a
+ * finger sends the number of its `gesture` instead, which is one entry whatever other fingers do meanwhile.
  */
 export type EditMaker = 'aside' | 'turned';

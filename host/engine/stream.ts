@@ -12,7 +12,7 @@ import { numberOf } from './fault';
 const BURST = 128;
 /** `none`, `lowLatency`, `powerSaving`. */
 const LATENCIES = ['balanced', 'interactive', 'playback'] as const;
-/** Three rebuilds within this many ms make a stream unstable. */
+/** A stream that breaks off three times within this many ms is unstable. */
 const RESTLESS = 30_000;
 const RETRY = 500;
 /** How long a hidden page's last sounds may take to fade before the stream pauses, in ms. */
@@ -38,7 +38,8 @@ export class Stream {
   /** Breaks of the streams before this one. */
   private earlierBreaks = 0;
   private opens = 0;
-  private rebuilds: number[] = [];
+  /** When it has broken off lately. */
+  private drops: readonly number[] = [];
   private restarts = 0;
   private outputLead = 0;
   private told: readonly number[] | null = null;
@@ -102,7 +103,7 @@ export class Stream {
   }
 
   async restart(): Promise<number> {
-    this.count();
+    this.restarts++;
     return this.open();
   }
 
@@ -139,7 +140,6 @@ export class Stream {
   stats(): number[] {
     const rate = this.rate || 48000;
     const size = Math.max(BURST, Math.round(this.facts.baseLatency * rate));
-    const now = Date.now();
     const fields: Partial<Record<keyof StatsFrame, number>> = {
       framesPerBurst: BURST,
       bufferSize: size,
@@ -151,7 +151,7 @@ export class Stream {
       cpuPct: Math.round(this.load.percent),
       bufferCapacity: size,
       dacLeadMs: this.outputLead,
-      streamUnstable: this.rebuilds.filter((at) => now - at < RESTLESS).length >= 3 ? 1 : 0,
+      streamUnstable: this.lateDrops().length >= 3 ? 1 : 0,
       worstBlockUs: this.load.worst * 1000,
       worstBlockEverUs: this.worstEver * 1000,
       outputHeld: this.held ? 1 : 0,
@@ -208,16 +208,16 @@ export class Stream {
     this.door.push('setStatsListener', frame);
   }
 
-  private count(): void {
-    this.restarts++;
-    this.rebuilds = [...this.rebuilds.slice(-2), Date.now()];
+  private lateDrops(): readonly number[] {
+    return this.drops.filter((at) => Date.now() - at < RESTLESS);
   }
 
   /** An audio thread that broke off is rebuilt, not at once for ever. */
   private async repair(): Promise<void> {
     const { opens } = this;
-    this.count();
-    await new Promise((next) => setTimeout(next, RETRY * Math.min(20, this.restarts)));
+    this.restarts++;
+    this.drops = [...this.lateDrops(), Date.now()];
+    await new Promise((next) => setTimeout(next, RETRY * this.drops.length));
     // The user, or another fault of the same stream, was quicker.
     if (opens !== this.opens) return;
     const rate = await this.open();
@@ -240,7 +240,8 @@ export class Stream {
     for (const { key, name } of outputs) if (!before.some((old) => old.key === key)) this.event('added', 0, name);
     for (const { key, name } of before) if (!outputs.some((now) => now.key === key)) this.event('removed', 0, name);
     const absent = this.isAbsent();
-    if (!this.rate || absent === this.held) return;
+    if (!this.rate) return;
+    // Picked just now, or away for a moment that no list has shown: the browser may have the stream elsewhere.
     if (!absent) {
       const routed = this.door.ask('routeStream', this.picked);
       const fits = await routed.then(
@@ -250,6 +251,7 @@ export class Stream {
       // It may have left again meanwhile.
       if (!fits || this.isAbsent()) return;
     }
+    if (absent === this.held) return;
     this.held = absent;
     this.door.tell('muteStream', absent);
     this.event(absent ? 'held' : 'reacquired', 0);
