@@ -203,53 +203,71 @@ class Line {
 
 interface Wish {
   readonly thread: Thread;
-  readonly granted: () => Promise<unknown>;
+  readonly name: string;
+  readonly shared: boolean;
+  readonly granted: () => unknown;
   readonly done: (value: unknown) => void;
   readonly failed: (error: Error) => void;
 }
 
-/** One lock is enough. */
+const excludes = (one: Wish, other: Wish) => one.name === other.name && !(one.shared && other.shared);
+
 class Locks {
-  private holder: Wish | null = null;
+  private held: Wish[] = [];
   private waiting: Wish[] = [];
 
   constructor(private readonly browser: FakeBrowser) {}
 
-  request(_: string, ...given: unknown[]): Promise<unknown> {
+  request(name: string, ...given: unknown[]): Promise<unknown> {
     const granted = given.at(-1) as Wish['granted'];
-    const { steal = false } = (given.length > 1 ? given[0] : {}) as { steal?: boolean };
+    const { steal, mode, signal } = (given.length > 1 ? given[0] : {}) as LockOptions;
     return new Promise((done, failed) => {
-      const wish: Wish = { thread: this.browser.thread, granted, done, failed };
-      const robbed = this.holder;
-      if (steal && robbed) {
-        const error = Object.assign(new Error('Stolen.'), { name: 'AbortError' });
-        this.browser.send(robbed.thread, () => robbed.failed(error));
-      }
-      if (steal) this.grant(wish);
-      else this.waiting.push(wish);
+      const wish: Wish = { thread: this.browser.thread, name, shared: mode === 'shared', granted, done, failed };
+      const refuse = ({ thread, failed: refused }: Wish) =>
+        this.browser.send(thread, () => refused(Object.assign(new Error('Stolen.'), { name: 'AbortError' })));
+      if (steal) {
+        for (const robbed of this.held) if (excludes(wish, robbed)) refuse(robbed);
+        this.held = this.held.filter((robbed) => !excludes(wish, robbed));
+        this.waiting.unshift(wish);
+      } else this.waiting.push(wish);
+      signal?.addEventListener('abort', () => {
+        if (!this.waiting.includes(wish)) return;
+        refuse(wish);
+        this.drop((one) => one === wish);
+      });
       this.next();
     });
   }
 
+  async query(): Promise<LockManagerSnapshot> {
+    return { held: this.held.map(({ name }) => ({ name })) };
+  }
+
   forget(tab: Tab): void {
-    this.waiting = this.waiting.filter(({ thread }) => thread.tab !== tab);
-    if (this.holder?.thread.tab === tab) this.holder = null;
+    this.drop(({ thread }) => thread.tab === tab);
+  }
+
+  private drop(isMeant: (wish: Wish) => boolean): void {
+    this.held = this.held.filter((wish) => !isMeant(wish));
+    this.waiting = this.waiting.filter((wish) => !isMeant(wish));
     this.next();
   }
 
   private next(): void {
-    const wish = this.holder ? undefined : this.waiting.shift();
-    if (wish) this.grant(wish);
+    const ahead = [...this.held];
+    for (const wish of this.waiting) {
+      if (!ahead.some((earlier) => excludes(earlier, wish))) this.grant(wish);
+      ahead.push(wish);
+    }
   }
 
   private grant(wish: Wish): void {
-    this.holder = wish;
-    this.browser.send(wish.thread, () => {
-      wish.granted().then((value) => {
-        if (this.holder === wish) this.holder = null;
-        this.next();
-        wish.done(value);
-      }, wish.failed);
+    this.waiting = this.waiting.filter((one) => one !== wish);
+    this.held.push(wish);
+    this.browser.send(wish.thread, async () => {
+      const value = await wish.granted();
+      this.drop((one) => one === wish);
+      wish.done(value);
     });
   }
 }

@@ -51,9 +51,8 @@ export interface LiveFile {
   /** Edits replayed past the last save. */
   readonly recovered?: number;
   readonly dropped?: readonly string[];
-  /** The project was not opened: it has broken the starts before this one, and is among the copies now. */
-  readonly aside?: boolean;
-  readonly error?: 'tooNew' | 'corrupt';
+  /** "restless" was not opened yet: the starts before this one broke off with it. Asked for once more, it is. */
+  readonly error?: 'tooNew' | 'corrupt' | 'restless';
   readonly message?: string;
   readonly detail?: string;
 }

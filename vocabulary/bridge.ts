@@ -107,9 +107,10 @@ export interface Delivery<File> {
  * to these rows. `Blob` and `File` are the browser's: the vocabulary knows none.
  */
 export interface Orders<Blob, File> {
-  startIs(phase: StartPhase): void;
-  /** The name that the engine has on the line of the tabs, 0 when the file is another tab's. */
-  speakFor(name: number): void;
+  /** So many starts in a row have broken off if this one does: none once it has come to rest. */
+  countStarts(broken: number): void;
+  /** Another tab has the project: this one ends. */
+  passedOn(): void;
   keepStorage(): void;
 
   /** Replies with the stream's rate, 0 when there is none. */
@@ -139,7 +140,6 @@ export interface Notices<File, MessagePort> {
   start: {
     readonly cleanEnd: boolean;
     readonly brokenStarts: number;
-    readonly ownerLeft: boolean;
     readonly base: string;
   };
   hidden: null;
@@ -180,21 +180,9 @@ export const UNFETCHED = 'This could not be fetched. Check the connection, then 
 
 /** Reasons of a save that failed about which the page has more to say than that. */
 export const UNSAVED = {
-  elsewhere: 'The project is open in another tab.',
-  outdated: 'A newer version of the app has gone on with the project.',
   storageless: 'This browser keeps nothing for this page.',
   full: 'The storage is full.',
 } as const;
-
-/** The live project's file has come to this tab after it was another's, or is shown as that one left it. */
-export interface LiveFileNews {
-  /** Its newest state has taken the place of what stood here. */
-  readonly taken: boolean;
-  /** What had to make way is among the copies now: what stood here, or what the other tab had kept. */
-  readonly copied: boolean;
-  /** A newer version of the app has gone on with it: nothing of this page is kept until it is loaded anew. */
-  readonly outdated?: boolean;
-}
 
 /**
  * Why a project is kept aside: as it was before a recovery, changed in a tab that could not keep it, not readable, or too
@@ -202,20 +190,8 @@ export interface LiveFileNews {
  */
 export type CopyKind = 'recovery' | 'tab' | 'unread' | 'restless';
 
-/** How far a start has come: the project is about to be read, is there, and has been there for a while. */
-export type StartPhase = 'begun' | 'in' | 'atRest';
-
-/** On this line tabs ask each other who keeps the live project. */
-export const FILE_LINE = 'pelmatra.live';
-export interface FileTalk {
-  /** "discarded" are all copies: who has something that only one of them held keeps it anew. */
-  readonly word: 'whose' | 'mine' | 'yours' | 'discarded';
-  /** Whose word it is: the same for a tab's engine and its page. */
-  readonly name: number;
-  readonly starting: boolean;
-  /** Of the projects that the tab writes; its page leaves that out. */
-  readonly version?: number;
-}
+/** Held by a tab that plays, records or writes a file. */
+export const BUSY_LOCK = 'pelmatra.busy';
 
 /** One file of a stem export: a track, or a place in whichever kit a row plays. */
 export interface Stem {

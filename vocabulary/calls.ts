@@ -38,7 +38,7 @@ import type {
   VoiceLevel,
   VoicePreview,
 } from './answers';
-import type { Incident, LiveFileNews, OfflineStatus, Stem } from './bridge';
+import type { Incident, OfflineStatus, Stem } from './bridge';
 import type { KitId, PatternId, RowId, TrackId } from './ids';
 
 /** A text that is the JSON of a `T`. */
@@ -59,7 +59,6 @@ export interface Events {
   setMidiDeviceListener: null;
   setMidiInputListener: unknown;
   setStoreChangeListener: number;
-  setLiveFileListener: LiveFileNews;
   setRemoteTransportListener: Json<RemoteTransportEvent>;
   setSamplePreviewListener: Json<SamplePreviewState>;
 }
@@ -84,7 +83,6 @@ export interface Calls extends Listening {
   persistVerify(): Json<LiveFile>;
   persistLoad(): Json<LiveFile>;
   setPersistPaused(paused: Switch): void;
-  followLiveFile(): void;
   consumeSaveFailure(): string;
   projectSaveCommitted(): Json<{ readonly ok: boolean }>;
   recoveryPins(): readonly RecoveryPin[];

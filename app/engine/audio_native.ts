@@ -5,7 +5,6 @@
 import type {
   DeviceChangeEvent,
   LiveFile,
-  LiveFileNews,
   ParamValue,
   ProjectLoad,
   RemoteTransportEvent,
@@ -229,15 +228,6 @@ export class NativeAudioEngine extends NativeLive {
     const { persistSave } = plugin();
     const absent = { ok: false, detail: 'no bridge' };
     return this._persistCall(persistSave && ((heard) => persistSave(Boolean(verify), heard)), cb, absent);
-  }
-
-  setLiveFileListener(cb: Heard<LiveFileNews>): void {
-    plugin().setLiveFileListener?.(cb);
-  }
-
-  /** What is sent from here on is meant for the project that another tab has left. */
-  followLiveFile(): void {
-    plugin().followLiveFile?.();
   }
 
   persistVerify(cb?: Heard<LiveFile | null>): Promise<LiveFile | null> {

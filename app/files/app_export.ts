@@ -13,7 +13,6 @@ import {
   eventManager,
   MIDI_EXPORT_SAMPLE_RATE,
 } from '../ui';
-import { ANOTHER_ARRIVED } from './app_files';
 import type { AudioExport, StemsExport } from './app_render';
 import { downloadFrom } from './browser_dialogs';
 import { FileBrowser } from './file_browser';
@@ -61,21 +60,17 @@ export class AppExport {
     return { what: 'Track', name: this._safeFileName(this._trackName(scope.pad) ?? 'track') };
   }
 
-  /** The engine writes the file, so the browser only finds its name: for the project that stands here, and no other. */
-  async _pickExport(
+  /** The engine writes the file, so the browser only finds its name. */
+  _pickExport(
     this: PelmatraApp,
     options: Pick<SaveOptions, 'title' | 'defaultName' | 'ext' | 'noun'> & Partial<Pick<SaveOptions, 'commit'>>,
   ): Promise<SaveAnswer | null> {
-    const { _arrivals } = this;
-    const chosen = await FileBrowser.openSave({
+    return FileBrowser.openSave({
       store: this._fileStore,
       at: this._fsFolder('export'),
       commit: nameOnly,
       ...options,
     });
-    if (!chosen || _arrivals === this._arrivals) return chosen;
-    this._openAlertDialog('Export failed', ANOTHER_ARRIVED);
-    return null;
   }
 
   /** Music that plays would go on behind the dialogs, and edits still on their way would be missing from the file. */

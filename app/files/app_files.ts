@@ -21,10 +21,6 @@ export interface StagedFile {
   readonly staged: string;
 }
 
-/** Said in place of writing another tab's project where this one's was to go. */
-export const ANOTHER_ARRIVED =
-  'The project has changed in another tab. This tab now shows it as it was left there, so nothing was written.';
-
 /** A voice load is a preview, so a host without those cannot load voices. */
 const NEEDED = ['fileSave', 'fileImport', 'previewVoice', 'endPreview', 'auditionVoice'] as const;
 
@@ -98,7 +94,6 @@ export class AppFiles {
     target: string | null,
   ): Promise<Exported | null> {
     if (!this._fsAvailable()) return null;
-    const { _arrivals } = this;
     const chosen = await FileBrowser.openSave({
       ...this._fsOptions(kind, title),
       defaultName: this._fsDefaultName(kind, name),
@@ -106,11 +101,7 @@ export class AppFiles {
       commit: nameOnly,
     });
     if (!chosen) return null;
-    const write = async (fd: number): Promise<Written> => {
-      const saved = await this.engine.fileSave(kind, target, fd);
-      // The name was chosen for what stood here then. Asked only now: the engine is ahead of what the view has heard.
-      return _arrivals === this._arrivals ? saved : { ok: false, message: ANOTHER_ARRIVED };
-    };
+    const write = (fd: number): Promise<Written> => this.engine.fileSave(kind, target, fd);
     const written = await underWay(this._writeStaged(chosen, FILE_MIME[kind], write));
     if (!written) return null;
     // From here on unsaved is what differs from this file.

@@ -35,24 +35,23 @@ export class AppProjects {
     if (allowed) action();
   }
 
-  /** Whether the project that stands here may be thrown away. `letGo`: the one that the user has let go of already. */
-  async _mayGo(this: PelmatraApp, letGo: number | null = null): Promise<boolean> {
+  /** Whether the project may be thrown away. `letGo`: the user has said so already. */
+  async _mayGo(this: PelmatraApp, letGo = false): Promise<boolean> {
     // What is still being written would end with the page, and counts as unsaved until it is there.
     await allDone();
     // A knob turned a moment ago counts, and so does a name.
     this._sendAllInHand();
-    return !(await this.engine.unsavedChanges()) || letGo === this._arrivals || this._askUnsaved();
+    return !(await this.engine.unsavedChanges()) || letGo || this._askUnsaved();
   }
 
   /**
-   * Discard holds for the project that was asked about, a save for what it wrote. What has come meanwhile, from another tab
-   * or by a turn of a knob, is asked about too.
+   * Discard holds for the project, a save for what it wrote. What has come meanwhile, as by a turn of a knob, is asked about
+   * too.
    */
   async _askUnsaved(this: PelmatraApp): Promise<boolean> {
-    const asked = this._arrivals;
     const wish = await this._showUnsavedDialog();
     if (wish === 'cancel' || (wish === 'save' && !(await this._fileExport()))) return false;
-    return this._mayGo(wish === 'discard' ? asked : null);
+    return this._mayGo(wish === 'discard');
   }
 
   _showUnsavedDialog(this: PelmatraApp): Promise<'save' | 'discard' | 'cancel'> {
@@ -122,9 +121,8 @@ export class AppProjects {
   }
 
   async _fileImport(this: PelmatraApp): Promise<void> {
-    const { _arrivals } = this;
-    const letGo = (await this.engine.unsavedChanges()) ? _arrivals : null;
-    // While one looks for the file, another tab's project may come, or a controller turn a knob.
+    const letGo = await this.engine.unsavedChanges();
+    // While one looks for the file, a controller may turn a knob.
     const question = async () => ((await this._mayGo(letGo)) ? false : null);
     if (await this._fsImport('project', 'Load Project', null, false, question)) await this._finishProjectImport();
   }

@@ -118,34 +118,14 @@ test.each([
   expect(view.fileFolders).toEqual(saved ? { project: PLACE } : {});
 });
 
-test.each([
-  ['project', () => view._fsExport('project', 'Save Project', 'Song', null)],
-  ['kit', () => view._fsExport('kit', 'Save Kit', 'House', 'kit1')],
-  ['song', () => view._runOfflineExport({ sampleRate: RATE, bitDepth: '16' })],
-  ['MIDI file', () => view._runMidiExport()],
-])('no file takes another tab’s project that arrives while one looks for a name: %s', async (_, write) => {
-  const chosen = await FileBrowser.openSave({} as never);
-  vi.mocked(FileBrowser.openSave).mockImplementation(async () => {
-    view._arrivals++;
-    return chosen;
-  });
-  await write();
-  expect(told).toEqual([expect.stringContaining('The project has changed in another tab.')]);
-  expect(sent()).not.toContain('treeCommitFd');
-});
-
 const isWritten = () => {
   answers.unsavedChanges = JSON.stringify({ changed: false });
-};
-const arrives = () => {
-  view._arrivals++;
 };
 
 test.each<[string, wish: 'save' | 'discard', meanwhile: () => void, questions: number]>([
   ['Save', 'save', isWritten, 1],
   ['Save, while one plays on,', 'save', () => {}, 2],
   ['Discard', 'discard', () => {}, 1],
-  ['Discard, behind which another tab’s project arrives,', 'discard', arrives, 2],
 ])('%s before New lets go of nothing that nobody was asked about', async (_, first, meanwhile, questions) => {
   answers.unsavedChanges = JSON.stringify({ changed: true });
   const neighbours = { _saveState: async () => null, _snapMeta: () => ({ name: 'Song' }), _sendAllInHand: () => {} };

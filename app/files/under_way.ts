@@ -1,9 +1,12 @@
 // Works that would end half done with the page, such as an export or an upload. Whoever loads it anew waits for them.
 
+import { busyWith } from '../engine/busy';
+
 const works = new Set<Promise<unknown>>();
 
 export async function underWay<T>(work: Promise<T>): Promise<T> {
   works.add(work);
+  busyWith(work);
   try {
     return await work;
   } finally {

@@ -121,7 +121,6 @@ export class AppAudio {
   _seedStore(this: PelmatraApp): void {
     if (this._storeSeeded) return;
     this._storeSeeded = true;
-    this.engine.setLiveFileListener((news) => this._followLiveFile(news));
     this._reportLastExit();
     this._loadPendingIncident();
     this._installProjectAtBoot(this._loadedProject, (refusal) => {
@@ -161,18 +160,21 @@ export class AppAudio {
   }
 
   /**
-   * The engine's own file, else what the view has in hand, else the engine's fresh project. A file that the engine cannot
-   * read ends it: with anything in its place, the next save would be over that file.
+   * The engine's own file, unless the user wants another project in its place, else what the view has in hand, else the
+   * engine's fresh project. A file that the engine cannot read ends it: with anything in its place, the next save would be
+   * over that file.
    */
   async _installProjectAtBoot(
     this: PelmatraApp,
     fallback: ProjectDocument | null,
     done: (refusal?: Refusal) => void,
   ): Promise<void> {
-    const file: LiveFile | null = await this.engine.persistLoad().catch(failedCall);
+    const load = (): Promise<LiveFile | null> => this.engine.persistLoad().catch(failedCall);
+    let file = await load();
+    const another = file?.error === 'restless' && !(await this._askToOpenAgain());
+    if (file?.error === 'restless') file = another ? null : await load();
     if (file && !file.ok) return done(file);
     if (file && file.source !== 'absent') {
-      if (file.aside) this._reportPutAside();
       if (file.source === 'previous') this._reportFellBackToPrev();
       if (file.recovered) this._reportRecovered(file.recovered);
       this._reportDroppedFields(file.dropped);
@@ -180,7 +182,8 @@ export class AppAudio {
     }
     // A project from the view's own storage stands in no file that the user has named.
     const own = storedProject() !== null;
-    const loaded: ProjectLoad = await this.engine.loadProject(JSON.stringify(fallback), own).catch(failedCall);
+    const text = JSON.stringify(another ? null : fallback);
+    const loaded: ProjectLoad = await this.engine.loadProject(text, own).catch(failedCall);
     if (!loaded.ok) return done(loaded);
     this._reportDroppedFields(loaded.dropped);
     try {

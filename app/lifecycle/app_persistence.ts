@@ -17,15 +17,6 @@ const SAVE_WAIT = {
 } as const;
 
 const WHY_UNSAVED: { readonly [reason: string]: string } = {
-  [UNSAVED.elsewhere]:
-    'The project is open in another tab too, and only that one keeps it.' +
-    '\n\nGo on over there, or close that tab: then this one saves again. Where the project has changed over there ' +
-    'too, that is what stays, and your changes from here are kept as a copy in Settings.',
-  [UNSAVED.outdated]:
-    'The app has been updated, and your project has gone on in the new version. This page still runs the old one, which ' +
-    'must not write over that.' +
-    '\n\nReload the page to go on with the newest state. What you change here until then is kept as a copy: look for ' +
-    '“Recovery” in Settings.',
   [UNSAVED.storageless]:
     'The browser’s storage did not answer, so the app has started without it. A project that you kept here is not ' +
     'shown, and nothing you change now is kept.\n\nReload the page to try again.',

@@ -1,11 +1,11 @@
-// What the engine has kept aside: the project as it was before a run that ended badly, and what a second tab could not
-// keep. It is said once, and stays in Settings until the player has decided.
+// What the engine has kept aside, as the project was before a run that ended badly. It is said once, and stays in Settings
+// until the player has decided.
 
-import { type LiveFileNews, type RecoveryPin, UNSAVED } from '../../vocabulary';
+import type { RecoveryPin } from '../../vocabulary';
 import { installMixin, type PelmatraApp } from '../shell/app';
 import { pinWhen } from '../shell/wording';
 import { createEl, textEl } from '../ui';
-import { copiedText, discardText, pinOrigin, pinsExplained, recoveredText } from './report_texts';
+import { discardText, pinOrigin, pinsExplained, recoveredText } from './report_texts';
 
 export class AppRecovery {
   async _reportRecovered(this: PelmatraApp, changes: number): Promise<void> {
@@ -24,37 +24,21 @@ export class AppRecovery {
     );
   }
 
-  _reportPutAside(this: PelmatraApp): void {
-    console.error('[boot] two starts broke off — the project was put aside');
-    this._reportAfterPaint(
-      'Your project was put aside',
-      'The app closed twice in a row while it opened your project. So that it opens at all, it has begun with an empty ' +
-        'one.\n\nYour project is kept as a copy: look for “Recovery” in Settings.',
-    );
-  }
-
-  /** The project may have been open in another tab, and this one comes to its file now. */
-  _followLiveFile(this: PelmatraApp, { taken, copied, outdated }: LiveFileNews): void {
-    if (outdated) {
-      // Whatever has been said of an outage until now, this is another matter.
-      this._saveErrorAlerted = false;
-      this._noteSaveFailed({ name: UNSAVED.outdated });
-      return;
-    }
-    if (taken) {
-      this._arrivals++;
-      // The engine lets go of it: it was meant for what stood here before.
-      this._sendAllInHand();
-      this.engine.followLiveFile();
-      this._cancelPreviewSession();
-      this._showReplacedProject();
-    }
-    // What could not be kept until now can be.
-    if (this._saveError) this._bgSave();
-    if (!copied) return;
-    this._askForPins();
-    const { title, message } = copiedText(taken);
-    this._reportAfterPaint(title, message);
+  /** Whether to open the project that two starts have broken off with. */
+  _askToOpenAgain(this: PelmatraApp): Promise<boolean> {
+    console.error('[boot] two starts broke off');
+    return this._openDialog<boolean>({
+      title: 'Open your project again?',
+      message:
+        'The app closed twice in a row soon after it had begun to open it. If that goes on, the project may hold more than ' +
+        'this device can carry.\n\nYou can begin another one instead. Yours is then kept as a copy: look for “Recovery” in ' +
+        'Settings.',
+      buttons: [
+        { label: 'Begin another', value: false },
+        { label: 'Open it again', class: 'knob-dialog-ok', value: true },
+      ],
+      cancel: true,
+    });
   }
 
   /** Known before Settings opens, which would jump if its first section came late. */
@@ -88,11 +72,8 @@ export class AppRecovery {
   }
 
   async _discardPins(this: PelmatraApp): Promise<void> {
-    const { _arrivals, _recoveryPins } = this;
-    const what = discardText(_recoveryPins);
+    const what = discardText(this._recoveryPins);
     if (!(await this._openConfirmDialog('Discard recovery saves', what, true, 'Discard'))) return;
-    // There are more by now, or what stood here when one was asked is only a copy any more.
-    if (_arrivals !== this._arrivals || _recoveryPins !== this._recoveryPins) return this._discardPins();
     await this.engine.recoveryDismiss();
     await this._askForPins();
   }
@@ -100,8 +81,7 @@ export class AppRecovery {
   /** Loads the copy as a project file would be, unsaved changes asked about first. */
   _revertToPin(this: PelmatraApp, { name }: RecoveryPin): void {
     this._confirmIfUnsaved(async () => {
-      // Another tab may have discarded it.
-      if (!(await this._importSource('project', { pin: name }))) return void this._askForPins();
+      if (!(await this._importSource('project', { pin: name }))) return;
       this._showReplacedProject();
       this._setActiveView('sequencer');
       this._scheduleSave();

@@ -62,7 +62,7 @@ test('one change that came back is counted as one', () => {
 
 test.each([
   [['recovery'], 'copies from before recovery — you won’t be able to go back to them.'],
-  [['recovery', 'tab'], 'copies — you won’t be able to go back to them. Only what is still open in another tab stays.'],
+  [['recovery', 'tab'], 'copies — you won’t be able to go back to them.'],
   [['unread'], 'copies — you won’t be able to go back to them.'],
 ] as const)('a discard of %j says what goes', (kinds, text) => {
   expect(discardText(kinds.map((kind) => ({ kind })))).toBe(`This permanently deletes the saved ${text}`);

@@ -111,25 +111,6 @@ export function recoveredText(
   };
 }
 
-/** Of two tabs’ projects one goes on, and the other is among the copies: this tab’s where `taken`. */
-export function copiedText(taken: boolean): { readonly title: string; readonly message: string } {
-  return taken
-    ? {
-        title: 'The project has changed in another tab',
-        message: paragraphs(
-          'This tab now shows it as it was left there, and goes on from that.',
-          'What you had changed here could not be kept with it. It is kept as a copy: look for “Recovery” in Settings.',
-        ),
-      }
-    : {
-        title: 'The other tab’s project is kept as a copy',
-        message: paragraphs(
-          'This tab had begun another project, and that is the one that is kept from now on.',
-          'What the other tab held is not lost: look for “Recovery” in Settings.',
-        ),
-      };
-}
-
 const PINS: { readonly [K in CopyKind]: { readonly origin: string; readonly text: string } } = {
   recovery: {
     origin: 'Before recovery',
@@ -167,9 +148,7 @@ export function pinsExplained(pins: readonly Pick<RecoveryPin, 'kind'>[]): strin
   return [...new Set(pins.map((pin) => pinOf(pin).text))];
 }
 
-/** What another tab holds, and nothing else does, is a copy again at once. */
 export function discardText(pins: readonly Pick<RecoveryPin, 'kind'>[]): string {
   const which = pins.every(({ kind }) => kind === 'recovery') ? 'saved copies from before recovery' : 'saved copies';
-  const stays = pins.some(({ kind }) => kind === 'tab') ? ' Only what is still open in another tab stays.' : '';
-  return `This permanently deletes the ${which} — you won’t be able to go back to them.${stays}`;
+  return `This permanently deletes the ${which} — you won’t be able to go back to them.`;
 }

@@ -341,8 +341,6 @@ export class SaveFields {
   _pendingOpens: Promise<void> = Promise.resolve();
   /** From a wish that would throw the project away until it is clear whether it may. */
   _unsavedInQuestion = false;
-  /** So many times another tab's project has taken the place of the one shown. */
-  _arrivals = 0;
   _factoryResetPending = false;
   /** The preferences as this tab last read or wrote them, as JSON text. */
   _knownPrefs = '{}';

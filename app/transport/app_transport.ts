@@ -2,6 +2,7 @@
 // itself is only mirrored: a command sent back would undo what the engine keeps for its next start.
 
 import type { RemoteTransportEvent } from '../../vocabulary';
+import { busyPlaying } from '../engine/busy';
 import { installMixin, type PelmatraApp } from '../shell/app';
 import { appears, byId, type ElementId, eventManager, isUnseen, light, pressedAt } from '../ui';
 import { trailOf } from './playhead';
@@ -80,7 +81,9 @@ export class AppTransport {
     this._paintTransportButtons();
   }
 
+  /** Every start and stop passes here. */
   _paintTransportButtons(this: PelmatraApp): void {
+    busyPlaying(this.playing);
     light(byId('play-btn'), this.playing);
     byId('stop-btn')?.classList.toggle('active', !this.playing);
   }

@@ -56,7 +56,6 @@ const LISTENERS: Readonly<Record<EventName, true>> = {
   setMidiDeviceListener: true,
   setMidiInputListener: true,
   setStoreChangeListener: true,
-  setLiveFileListener: true,
   setRemoteTransportListener: true,
   setSamplePreviewListener: true,
 };

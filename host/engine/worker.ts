@@ -51,12 +51,8 @@ const midi = new Midi(door, store, road, new MidiRig(store, door));
 const stream = new Stream(door, road, midi.received);
 new Media(door, store, road, stream);
 const live = new LiveFile(store);
-live.onOwner = (name) => door.tell('speakFor', name);
-live.onStart = (phase) => door.tell('startIs', phase);
-live.onNews = (news) => {
-  if (news.taken) store.unheard++;
-  door.push('setLiveFileListener', news);
-};
+live.onStarts = (broken) => door.tell('countStarts', broken);
+live.onLost = () => door.tell('passedOn');
 const descriptors = new Descriptors();
 const sources = new Sources(descriptors);
 const sounds = new SoundStore(live.opened);
@@ -116,10 +112,9 @@ door.services = {
   AudioEnginePlugin: new Map(Object.entries(calls)),
   FileStorePlugin: new Map(Object.entries(fileCalls)),
 };
-door.on('start', ({ cleanEnd, brokenStarts, ownerLeft, base }) => {
+door.on('start', ({ cleanEnd, brokenStarts, base }) => {
   live.cleanEnd = cleanEnd;
   live.brokenStarts = brokenStarts;
-  live.owner.hasLeft = ownerLeft;
   surroundings.base = base;
 });
 door.on('openedWith', (file) => {
@@ -133,7 +128,6 @@ setTimeout(async () => {
   if (!database || !stored) return;
   try {
     if (live.owns && store.installed) await tidy(database, stored, sounds);
-    await sounds.sign();
   } catch (error) {
     console.warn('[storage]', error);
   }
@@ -146,7 +140,6 @@ door.on('hidden', () => {
 });
 door.on('shown', () => {
   hidden = false;
-  live.pageShown();
 });
 // A hidden page fetches nothing that is recorded, and may end at any time.
 road.onRecorded = () => {

@@ -5,7 +5,6 @@ import { Start } from './life';
 let cookies = new Map<string, string>();
 
 beforeEach(() => {
-  vi.useFakeTimers();
   cookies = new Map();
   vi.stubGlobal('document', {
     get cookie() {
@@ -24,43 +23,51 @@ beforeEach(() => {
   });
 });
 afterEach(() => {
-  vi.useRealTimers();
   vi.unstubAllGlobals();
 });
 
-/** One run of the app: how far its start came, in how many seconds, and whether the page was left, broke off, or went with its browser. */
-type Run = readonly [phase: 'begun' | 'in' | 'atRest' | 'elsewhere', seconds: number, end: 'left' | 'broke' | 'quit'];
+/** One run of the app: how far its start came, whether it was looked at by then, and how it ended. */
+type Run = readonly [reached: 'loading' | 'in' | 'atRest', shown: 'shown' | 'behind', end: 'left' | 'broke' | 'quit'];
 
-function lived([phase, seconds, end]: Run): void {
+function lived([reached, shown, end]: Run): void {
   const start = new Start();
-  const { startIs } = start.orders as { startIs(phase: string): void };
-  const phases = ['begun', 'in', 'atRest'];
-  for (const reached of phases.slice(0, phases.indexOf(phase) + 1)) startIs(reached);
-  vi.advanceTimersByTime(seconds * 1000);
+  const { countStarts } = start.orders;
+  start.goesOn();
+  if (reached === 'in') countStarts(start.brokenStarts + 1);
+  if (shown === 'behind') start.ends();
+  if (reached === 'loading') countStarts(start.brokenStarts + 1);
+  if (reached === 'atRest') countStarts(0);
   if (end === 'left') start.ends();
   if (end === 'quit') cookies.clear();
 }
 
-const BREAKS: Run = ['in', 5, 'broke'];
-const BESIDE: Run = ['elsewhere', 5, 'broke'];
+const BREAKS: Run = ['in', 'shown', 'broke'];
+const LEFT: Run = ['loading', 'shown', 'left'];
 
 test.each<[string, Run[], number]>([
-  ['that broke off soon after the project had come', [BREAKS, BREAKS], 2],
-  ['that were left before anybody had to wait', [BREAKS, ['begun', 1, 'left'], ['begun', 1, 'left']], 0],
-  ['that were given up, with no project to be seen', [BREAKS, ['begun', 20, 'left']], 2],
-  ['that had come to rest', [BREAKS, ['atRest', 5, 'broke']], 0],
-  [
-    'whose browser was quit',
-    [
-      ['in', 5, 'quit'],
-      ['in', 5, 'quit'],
-    ],
-    0,
-  ],
-  ['beside a tab that has the project', [BREAKS, BESIDE], 1],
-  ['that were left while another tab was open', [['in', 5, 'left'], BESIDE, ['in', 5, 'left'], BESIDE], 0],
-  ['behind one that has put the project aside', [BREAKS, BREAKS, BREAKS], 1],
+  ['that broke off', [BREAKS, BREAKS, BREAKS], 3],
+  ['that were left, however long they took', [BREAKS, LEFT, LEFT], 0],
+  ['that had come to rest', [BREAKS, ['atRest', 'shown', 'broke']], 0],
+  ['whose page was ended while it was hidden', [BREAKS, ['in', 'behind', 'broke'], ['loading', 'behind', 'broke']], 0],
+  ['whose browser was quit', [BREAKS, ['in', 'shown', 'quit']], 0],
 ])('starts %s', (_what, runs, broken) => {
   runs.forEach(lived);
   expect(new Start().brokenStarts).toBe(broken);
+});
+
+test('a page that is looked at again can break off after all', () => {
+  const start = new Start();
+  start.goesOn();
+  start.orders.countStarts(1);
+  start.ends();
+  start.goesOn();
+  expect([new Start().brokenStarts, new Start().cleanEnd]).toEqual([1, false]);
+});
+
+test('a page whose project another tab has says nothing about how that one ends', () => {
+  const start = new Start();
+  start.goesOn();
+  start.passesOn();
+  start.ends();
+  expect(new Start().cleanEnd).toBe(false);
 });

@@ -3,70 +3,66 @@
  * next start asks about; it stands in local storage because only that can be written in a page's last moment.
  */
 import { attempt } from '../../vocabulary/attempt';
-import type { StartPhase } from '../../vocabulary/bridge';
 import type { Bridge } from './bridge';
 import type { Platform } from './platform';
 
 const CLEAN_END = 'pelmatra.cleanEnd';
-/** In ms. Whoever leaves a start later than that, and still sees no project, has given it up. */
-const PATIENCE = 15_000;
 
 function markCleanEnd(clean: boolean): void {
   attempt(() => (clean ? localStorage.setItem(CLEAN_END, '1') : localStorage.removeItem(CLEAN_END)));
 }
 
-/**
- * A cookie that ends with the browser: a tab that broke leaves it behind. A browser that is quit lets no page say a last
- * word, and that is nobody's fault.
- */
-const countedStarts = (): number => Number(/pelmatra\.brokenStarts=(\d)/.exec(document.cookie)?.[1] ?? 0);
+/** A cookie that ends with the browser, which lets no page say a last word when it is quit: that is nobody's fault. */
+const brokenStarts = (): number => Number(/pelmatra\.brokenStarts=(\d+)/.exec(document.cookie)?.[1] ?? 0);
 
-function countStarts(count: number): void {
+function markBrokenStarts(count: number): void {
   attempt(() => {
     // biome-ignore lint/suspicious/noDocumentCookie: the asynchronous way may come too late for a tab that is about to break.
     document.cookie = `pelmatra.brokenStarts=${count}; SameSite=Strict`;
   });
 }
 
+/** A page that is hidden may end at any time, and one that is left has ended well, however long its start has taken. */
 export class Start {
   /** Whether the run before ended well. Where storage is refused nothing is remembered, and each run counts as such. */
   readonly cleanEnd = attempt(() => localStorage.getItem(CLEAN_END) !== null) ?? true;
-  /** How many starts in a row have broken off, or were given up, before all had come to rest. */
-  readonly brokenStarts = this.cleanEnd ? 0 : (attempt(countedStarts) ?? 0);
-  /** When the engine began to read the project, until that is there. */
-  private waitingSince = Infinity;
-  /** What this start has made of their number, until it has come to rest. */
+  /** How many starts in a row have broken off before all had come to rest. */
+  readonly brokenStarts = attempt(brokenStarts) ?? 0;
+  /** Their number if this one breaks off too, while that can be. */
   private counted = 0;
+  private isShown = false;
+  /** Another tab has the project, and its run is what counts. */
+  private isOver = false;
 
   readonly orders = {
-    startIs: (phase: StartPhase) => {
-      this.waitingSince = phase === 'begun' ? Date.now() : Infinity;
-      // After two the engine begins with another project, and the count begins anew.
-      if (phase === 'begun') this.counted = (this.brokenStarts % 2) + 1;
-      if (phase === 'atRest') this.counted = 0;
-      if (phase !== 'in') countStarts(this.counted);
+    countStarts: (broken: number) => {
+      this.counted = broken;
+      if (this.isShown || !broken) markBrokenStarts(broken);
     },
   };
 
-  constructor() {
-    this.goesOn();
-  }
-
   goesOn(): void {
+    if (this.isOver) return;
+    this.isShown = true;
     markCleanEnd(false);
-    if (this.counted > 0) countStarts(this.counted);
+    if (this.counted) markBrokenStarts(this.counted);
   }
 
-  /** The mark is one for all tabs, and another may take it away again. The number stands. */
   ends(): void {
-    if (Date.now() - this.waitingSince >= PATIENCE) return;
+    if (this.isOver) return;
+    this.isShown = false;
     markCleanEnd(true);
-    if (this.counted > 0) countStarts(0);
+    if (this.counted) markBrokenStarts(0);
+  }
+
+  passesOn(): void {
+    this.isOver = true;
   }
 }
 
 export function followPage(bridge: Bridge, platform: Platform, start: Start): void {
   let hidden = document.visibilityState === 'hidden';
+  if (!hidden) start.goesOn();
   const leave = () => {
     start.ends();
     bridge.notice('hidden', null);

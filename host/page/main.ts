@@ -1,10 +1,10 @@
 /** The host's page part. Loaded before every script of the view, which refuses to start without `pelmatraHost`. */
 import engineUrl from '../engine/worker.ts?worker&url';
 import { Bridge } from './bridge';
-import { fileOrders, ownerLeft } from './file_line';
 import { endWhenLeft, followBack, followPage, keepHolds, Start, takeOpenedFiles } from './life';
 import { mediaOrders } from './media_port';
 import { MidiPort } from './midi_port';
+import { showOtherTab } from './other_tab';
 import { Platform } from './platform';
 import { reportOrders } from './report_port';
 import { StreamPort } from './stream_port';
@@ -14,16 +14,25 @@ endWhenLeft(engine);
 const bridge = new Bridge(engine);
 const start = new Start();
 const { cleanEnd, brokenStarts } = start;
-bridge.notice('start', { cleanEnd, brokenStarts, ownerLeft: ownerLeft(), base: document.baseURI });
+bridge.notice('start', { cleanEnd, brokenStarts, base: document.baseURI });
 const stream = new StreamPort(bridge);
+const midi = new MidiPort(bridge, stream);
+const media = mediaOrders(bridge);
 bridge.ports = {
   ...stream.orders,
-  ...new MidiPort(bridge, stream).orders,
-  ...mediaOrders(bridge),
+  ...midi.orders,
+  ...media,
   // Asked for a second time, a browser answers as before.
   keepStorage: () => navigator.storage?.persist?.(),
   ...reportOrders,
-  ...fileOrders(),
+  passedOn: () => {
+    engine.terminate();
+    stream.orders.closeStream();
+    midi.letGo();
+    media.showMedia('', 'none', new Blob());
+    start.passesOn();
+    showOtherTab();
+  },
   ...start.orders,
 };
 

@@ -42,9 +42,11 @@ export class MidiPort {
       if (granted) void this.ask();
     });
     // The engine's answer to a Stop would find no page any more.
-    addEventListener('pagehide', () => {
-      for (const port of this.opened) this.instruments.get(port.id)?.letGo(performance.now());
-    });
+    addEventListener('pagehide', () => this.letGo());
+  }
+
+  letGo(): void {
+    for (const port of this.opened) this.instruments.get(port.id)?.letGo(performance.now());
   }
 
   readonly orders = {

@@ -1,4 +1,4 @@
-/** What a musician finds again: after a reload, a killed tab, a damaged or a newer file, and with two tabs open. */
+/** What a musician finds again: after a reload, a killed tab, a damaged or a newer file, and in another tab. */
 import type { BrowserContext, Page } from 'playwright-core';
 import { expect, inject, test } from 'vitest';
 import type { PelmatraApp } from '../../app/shell/app';
@@ -28,7 +28,7 @@ function listen(): void {
       super(...args);
       this.addEventListener('message', ({ data }) => {
         for (const [, , value] of data.answers ?? []) {
-          if (typeof value === 'string' && /"source":|"error":"(corrupt|tooNew)"/.test(value))
+          if (typeof value === 'string' && /"source":|"error":"(corrupt|tooNew|restless)"/.test(value))
             heard.push(JSON.parse(value));
         }
       });
@@ -183,7 +183,7 @@ test('a tab killed in a burst of edits loses at most 300 ms, and the start says 
   expect(await copies(again.page)).toHaveLength(1);
 });
 
-test('a project that breaks two starts in a row is put aside, and can be had back', async () => {
+test('a project that breaks two starts in a row is asked about, and kept where another is begun', async () => {
   const context = await newContext();
   const { page } = await start(context);
   await rename(page, 'Heavy');
@@ -194,16 +194,20 @@ test('a project that breaks two starts in a row is put aside, and can be had bac
   for (let breaks = 0; breaks < 2; breaks++) await crash(context, (await start(context)).page);
 
   const again = await start(context);
-  expect(again.found).toMatchObject({ ok: true, aside: true });
-  await again.page.waitForSelector('.knob-dialog-title:has-text("Your project was put aside")');
-  await again.page.click('.knob-dialog-ok');
-  expect(await nameNow(again.page)).toBe('');
+  await again.page.click('.knob-dialog-btn:text-is("Open it again")');
+  await expect.poll(() => nameNow(again.page)).toBe('Too heavy');
+  await crash(context, again.page);
+
+  const other = await start(context);
+  await other.page.click('.knob-dialog-btn:text-is("Begin another")');
+  await begun(other.page);
+  expect(await nameNow(other.page)).toBe('');
   // Beside it there may be one of what the second start has recovered.
-  const [copy] = (await copies(again.page)).filter(({ kind }) => kind !== 'recovery');
+  const [copy] = (await copies(other.page)).filter(({ kind }) => kind !== 'recovery');
   expect(copy).toMatchObject({ kind: 'restless' });
-  await again.page.evaluate((pin) => app.engine.fileImport('project', '', { pin }, false), copy.name);
-  expect(await nameNow(again.page)).toBe('Too heavy');
-  await leave(again.page);
+  await other.page.evaluate((pin) => app.engine.fileImport('project', '', { pin }, false), copy.name);
+  expect(await nameNow(other.page)).toBe('Too heavy');
+  await leave(other.page);
   // Left in good order, it has broken nothing.
   expect(await nameNow((await start(context)).page)).toBe('Too heavy');
 });
@@ -279,116 +283,40 @@ test('a newer app’s save is refused, also beside an older one, and can be had 
   expect(await copies(page)).toHaveLength(1);
 });
 
-test('a second tab opens the project, says that it keeps nothing, and writes nothing', async () => {
+const elsewhere = (page: Page) => page.locator('.other-tab:has-text("Pelmatra is open in another tab") button');
+
+test('the tab that was opened last has the project, and the other offers to go on', async () => {
   const context = await newContext();
   const first = await start(context);
   await rename(first.page, 'Mine');
-  await save(first.page);
   const second = await start(context);
-  expect(second.found).toMatchObject({ ok: true, recovered: 0 });
-  expect(await nameNow(second.page)).toBe('Mine');
+  expect([second.found, await nameNow(second.page)]).toMatchObject([{ ok: true, recovered: 0 }, 'Mine']);
+  await elsewhere(first.page).waitFor();
+  // Neither leads back into an app without an engine.
+  for (const _ of [1, 2]) await first.page.keyboard.press('Escape');
   await rename(second.page, 'Theirs');
-  expect(await save(second.page)).toEqual({
-    ok: false,
-    refused: false,
-    detail: 'The project is open in another tab.',
-  });
-  await second.page.evaluate(() => app._scheduleSave());
-  await second.page.waitForSelector('#save-error-badge:not(.hidden)');
-  await second.page.waitForSelector('.knob-dialog-msg:has-text("open in another tab")');
-  await leave(second.page);
-  await first.page.reload();
+  await elsewhere(first.page).click();
+  await elsewhere(second.page).waitFor();
   await first.page.waitForFunction(() => found.length > 0 && app.engine.ready);
-  expect(await nameNow(first.page)).toBe('Mine');
-});
-
-test('whoever types is told only afterwards that nothing is kept', async () => {
-  const context = await newContext();
-  await start(context);
-  const { page } = await start(context);
-  await page.click('.kp-edit-proj');
-  await page.fill('.sb-textarea', 'One.');
-  await rename(page, 'Stray');
-  await page.evaluate(() => app._scheduleSave());
-  await page.waitForSelector('#save-error-badge:not(.hidden)');
-  await page.keyboard.type(' Two.', { delay: 50 });
-  expect(await page.inputValue('.sb-textarea')).toBe('One. Two.');
-  await page.locator('.sb-textarea').blur();
-  await page.waitForSelector('.knob-dialog-title:has-text("not being saved")');
-});
-
-test('the newest state wins over a tab that could not keep its changes, and those are a copy', async () => {
-  const context = await newContext();
-  const first = await start(context);
-  await rename(first.page, 'Begun');
-  await save(first.page);
-  const second = await start(context);
-  await rename(second.page, 'Stray');
-  expect(await save(second.page)).toMatchObject({ ok: false });
-
-  // Go on over there, as it says, and reload.
-  await rename(first.page, 'Gone on');
-  await first.page.reload();
-  await first.page.waitForFunction(() => found.length > 0 && app.engine.ready);
-  expect(await nameNow(first.page)).toBe('Gone on');
-  await rename(first.page, 'Further');
-  expect(await save(first.page)).toEqual({ ok: true });
-
-  await second.page.waitForSelector('.knob-dialog-title:has-text("has changed in another tab")');
-  await second.page.click('.knob-dialog-ok');
-  expect(await nameNow(second.page)).toBe('Gone on');
-  expect(await copies(second.page)).toMatchObject([{ kind: 'tab' }]);
-
-  // What stays open goes on from what the other has left, and an answer about what stood there before counts no more.
-  const asked = second.page.locator('.knob-dialog-title:text-is("Unsaved changes")');
-  await second.page.evaluate(() => void app._confirmIfUnsaved(() => app._newProject()));
-  await asked.waitFor();
-  await leave(first.page);
-  await expect.poll(() => nameNow(second.page)).toBe('Further');
-  for (const answer of ['Discard', 'Cancel']) await second.page.click(`.knob-dialog-btn:text-is("${answer}")`);
-  await asked.waitFor({ state: 'detached' });
-  expect(await nameNow(second.page)).toBe('Further');
-  await rename(second.page, 'To the end');
-  expect(await save(second.page)).toEqual({ ok: true });
-  await second.page.reload();
-  await second.page.waitForFunction(() => found.length > 0 && app.engine.ready);
-  expect(await nameNow(second.page)).toBe('To the end');
+  expect(await nameNow(first.page)).toBe('Theirs');
+  expect(await copies(first.page)).toEqual([]);
   expect([...first.errors, ...second.errors]).toEqual([]);
 });
 
-test('what is typed and turned while another tab’s project comes stays out of it', async () => {
+test('a tab that plays keeps the project until somebody asks for it', async () => {
   const context = await newContext();
-  const first = await start(context);
-  await rename(first.page, 'Begun');
-  await save(first.page);
   const { page, errors } = await start(context);
-  await page.click('.kp-edit-proj');
-  await page.focus('.sb-textarea');
-  await edit(first.page, { op: 'setProjectDescription', description: 'Written over there' });
-  await rename(first.page, 'Gone on');
-  // A page so busy that it hears late of everything.
+  // A window beside it: a page that is hidden stops.
   await page.evaluate(() => {
-    const field = document.querySelector<HTMLTextAreaElement>('.sb-textarea')!;
-    const hands = setInterval(() => {
-      for (const end = performance.now() + 40; performance.now() < end; );
-      field.value += 'x';
-      field.dispatchEvent(new Event('input', { bubbles: true }));
-      app.engine.applyEdit(JSON.stringify({ op: 'setProjectName', name: 'Late' }), () => {});
-    });
-    const follow = app._followLiveFile;
-    app._followLiveFile = (news) => {
-      clearInterval(hands);
-      follow.call(app, news);
-    };
+    app.backgroundBehaviour = 'keep';
+    app._play();
   });
-  await page.waitForTimeout(700);
-  await leave(first.page);
-  await page.waitForSelector('.knob-dialog-title:has-text("has changed in another tab")');
-  expect(await page.evaluate(() => [app.projectName, app.projectDescription])).toEqual([
-    'Gone on',
-    'Written over there',
-  ]);
-  expect(await nameNow(page)).toBe('Gone on');
-  expect(await page.inputValue('.sb-textarea')).toBe('Written over there');
-  expect(errors).toEqual([]);
+  const second = await openApp({ context, before: listen });
+  await elsewhere(second.page).waitFor();
+  await rename(page, 'Played');
+  await elsewhere(second.page).click();
+  await elsewhere(page).waitFor();
+  await second.page.waitForFunction(() => found.length > 0 && app.engine.ready);
+  expect(await nameNow(second.page)).toBe('Played');
+  expect([...errors, ...second.errors]).toEqual([]);
 });

@@ -1,16 +1,8 @@
 /** The live project's own file, its recovery, and the road that reports failures. */
-import type {
-  Incident,
-  Json,
-  LiveFile,
-  LiveFileNews,
-  RecoveryPin,
-  RestoreNotice,
-  SaveOutcome,
-} from '../../../vocabulary';
+import type { Incident, Json, LiveFile, RecoveryPin, RestoreNotice, SaveOutcome } from '../../../vocabulary';
 import { asSent, json } from '../answers';
 import { type Arg, args, bool, int, textOrEmpty, truth } from '../arguments';
-import { type Actions, bridgeError, fire, listen, none, once, onceHeard, report } from '../call';
+import { type Actions, bridgeError, none, once, onceHeard, report } from '../call';
 
 export interface ExitRecord {
   readonly reason: number;
@@ -60,8 +52,6 @@ const shareMode: Arg<'share' | 'email' | undefined, string> = (_, v) => String(v
 
 export const persistenceActions = {
   persistSave: onceHeard(json<SaveOutcome>, args(bool('verify'))),
-  setLiveFileListener: listen(asSent<LiveFileNews>),
-  followLiveFile: fire(none),
   persistVerify: onceHeard(json<LiveFile>, none),
   persistLoad: onceHeard(json<LiveFile>, none),
   unsavedChanges: once(changed, none),

@@ -25,9 +25,6 @@ export function liveActions(live: LiveFile, store: ProjectStore, road: Road) {
     setPersistPaused: (paused: number) => {
       live.paused = paused === 1;
     },
-    followLiveFile: () => {
-      store.unheard = Math.max(0, store.unheard - 1);
-    },
     consumeSaveFailure: () => live.takeFailure(),
     projectSaveCommitted: async () => {
       const ok = store.projectSaveCommitted();
@@ -35,7 +32,7 @@ export function liveActions(live: LiveFile, store: ProjectStore, road: Road) {
       return asJson({ ok });
     },
     recoveryPins: () => live.copies.list(),
-    recoveryDismiss: () => live.discardCopies(),
+    recoveryDismiss: () => live.copies.discard(),
     recoveryPinImport: async (name: string) => asJson(await live.importCopy(name)),
     crashReportView: (message: string, location: string, trace: string) => record('view', message, location, trace),
     pendingIncident: async () => {

@@ -68,10 +68,6 @@ export class Copies {
     });
   }
 
-  async drop(name: string): Promise<void> {
-    await (await this.database)?.write(['copies'], ({ copies }) => copies.delete(name), 'relaxed');
-  }
-
   private async items(): Promise<Item<Copy>[]> {
     return (await (await this.database)?.readAll<Copy>('copies')) ?? [];
   }

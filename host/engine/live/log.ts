@@ -43,11 +43,6 @@ export class Log {
     return this.arrival !== null;
   }
 
-  /** And no row either: the file has heard nothing of it. */
-  get isUnheard(): boolean {
-    return this.arrival !== null && (this.withdrawn || this.arrival.number > this.kept.row);
-  }
-
   /** `replaces`: a whole project has come in the place of another. */
   add(before: Project, after: Project, counters: Counters, replaces = false): void {
     const row = changedBranches(before, after, counters);
@@ -119,18 +114,6 @@ export class Log {
     if (row >= this.kept.row) this.kept = { row, project };
   }
 
-  /** What has not been written yet no longer fits the file. */
-  forget(): void {
-    this.waiting = [];
-    this.missing = Infinity;
-    this.last = 0;
-    this.changed = 0;
-    this.follows = false;
-    this.arrival = null;
-    this.withdrawn = false;
-    this.kept = { ...this.kept, row: 0 };
-  }
-
   private async write(): Promise<void> {
     this.writing = true;
     // What the rest of this turn adds goes along.
@@ -146,12 +129,10 @@ export class Log {
         await this.pen.write('log', step, 'relaxed');
         if (newest.number < this.missing) this.reaches(newest.number, newest.after);
       } catch (error) {
+        // The next save holds what this log lacks, and tells the user when it fails too.
+        console.warn('[live] a change was not logged', error);
+        this.missing = Math.min(this.missing, rows[0].number);
         if (error instanceof Robbed) this.onRobbed();
-        else {
-          // The next save holds what this log lacks, and tells the user when it fails too.
-          console.warn('[live] a change was not logged', error);
-          this.missing = Math.min(this.missing, rows[0].number);
-        }
       }
       this.answer(newest.number);
     }

@@ -1,12 +1,11 @@
 /**
- * Several tabs with one project. The model opens, edits, leaves, wakes and closes them in any order, over the real live
- * file: what was last said to be kept is there, and what could not be is among the copies. TABS runs so many orders,
- * SEED begins with another.
+ * One project and several tabs, of which one has it. The model opens, edits, leaves, wakes and closes them in any order,
+ * over the real live file: what was last said to be kept is there, and what could not be is among the copies. TABS runs so
+ * many orders, SEED begins with another.
  */
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { FakeBrowser, type Stored, Tab } from '../../../tests/fake_tabs';
-import { UNSAVED } from '../../../vocabulary';
-import { fileOrders, ownerLeft } from '../../page/file_line';
+import { BUSY_LOCK } from '../../../vocabulary';
 import { ProjectStore } from '../store/store';
 import { LiveFile } from './live_file';
 
@@ -27,27 +26,26 @@ class OpenTab {
   readonly live: LiveFile;
   /** As the last save that was said to be done held them. */
   kept: readonly string[] = [];
-  /** Why the last save was not done. */
-  unkept = '';
-  news: string[] = [];
+  /** What stood here when another tab took the project. Then the page ends its engine, and offers to begin anew. */
+  lost: readonly string[] | null = null;
   /** What stood here each time that something else took its place. */
   readonly replaced: string[][] = [];
   /** What the user has thrown away for another project: where another tab has the file, only what that one lacks. */
   readonly thrown: string[] = [];
   found: { readonly source?: string; readonly recovered?: number } | null = null;
   private beginning = false;
+  stop = () => {};
 
   constructor() {
     const { page, engine } = this.tab;
-    const { speakFor } = browser.in(page, fileOrders) as { speakFor: (name: number) => void };
     [this.store, this.live] = browser.in(engine, () => {
       const store = new ProjectStore();
       return [store, new LiveFile(store)];
     });
-    this.live.owner.hasLeft = browser.in(page, ownerLeft);
-    this.live.onOwner = (name) => browser.send(page, () => speakFor(name));
-    this.live.onNews = ({ taken, copied, outdated }) =>
-      this.news.push(outdated ? 'outdated' : copied ? 'copied' : taken ? 'taken' : 'ours');
+    this.live.onLost = () => {
+      this.lost = this.store.installed ? this.notes : [];
+      browser.send(page, () => browser.stop(this.tab, 'gone'));
+    };
     this.store.onChange(({ savedBefore, origin }) => {
       if (origin.kind !== 'load') return;
       const words = wordsOf(savedBefore.info?.description ?? '');
@@ -70,26 +68,16 @@ class OpenTab {
 
   edit(note: string): void {
     this.ask(() => {
-      if (!this.store.installed) return;
+      if (!this.store.installed || this.lost) return;
       const description = [...this.notes, note].join(' ');
       this.store.applyEdit(JSON.stringify({ op: 'setProjectDescription', description }));
     });
   }
 
-  /** From its start this tab runs a newer version of the app, whose documents no other reads. */
-  update(): this {
-    const { store } = this;
-    this.live.owner.version = 9999;
-    const { saveProject, readDocument } = store;
-    store.saveProject = () => saveProject.call(store).replace(/"version":\d+/, '"version":9999');
-    store.readDocument = (text) => readDocument.call(store, text.replace('"version":9999', '"version":1'));
-    return this;
-  }
-
   /** Another project comes here, which a file of the user’s may hold. */
   begin(note: string, isFiled = false): void {
     this.ask(() => {
-      this.beginning = this.store.installed;
+      this.beginning = this.store.installed && !this.lost;
       if (this.beginning) this.store.loadProject(JSON.stringify({ description: note }), !isFiled);
       this.beginning = false;
     });
@@ -102,10 +90,18 @@ class OpenTab {
   save(): void {
     this.ask(async () => {
       const { notes } = this;
-      const answer = await this.live.save();
-      if (answer.ok) this.kept = notes;
-      this.unkept = answer.ok ? '' : answer.detail;
+      if ((await this.live.save()).ok) this.kept = notes;
     });
+  }
+
+  /** Until it stops, or its page ends. */
+  play(): void {
+    const plays = new Promise<void>((stopped) => {
+      this.stop = stopped;
+    });
+    browser.in(this.tab.page, () =>
+      navigator.locks?.request(BUSY_LOCK, { mode: 'shared' }, () => plays).catch(() => {}),
+    );
   }
 
   /** Hidden first, as a page is; a tab that crashes is not even that. */
@@ -121,7 +117,6 @@ class OpenTab {
   wake(): void {
     this.tab.asleep = false;
     browser.fire(this.tab, 'pageshow');
-    this.ask(() => this.live.pageShown());
   }
 }
 
@@ -147,12 +142,12 @@ async function edited(tab: OpenTab, note: string): Promise<void> {
   await browser.pass(500);
 }
 
-/** One keeps the project with this note, the other is opened beside it. */
-async function twoTabs(note = 'a'): Promise<[OpenTab, OpenTab]> {
+/** One tab, which keeps the project with this note. */
+async function oneTab(): Promise<OpenTab> {
   browser = new FakeBrowser();
-  const first = await opened();
-  await edited(first, note);
-  return [first, await opened()];
+  const tab = await opened();
+  await edited(tab, 'a');
+  return tab;
 }
 
 async function copies(tab: OpenTab): Promise<string[][]> {
@@ -167,187 +162,91 @@ async function copies(tab: OpenTab): Promise<string[][]> {
   return all;
 }
 
+const discard = async (tab: OpenTab): Promise<void> => {
+  tab.ask(() => tab.live.copies.discard());
+  await browser.pass(100);
+};
+
 test('a copy that cannot be read any more is listed until it is discarded', async () => {
-  const [first, second] = await twoTabs();
-  await edited(second, 'stray');
-  await second.end('closed');
+  const tab = await oneTab();
+  tab.ask(() => tab.live.copies.keep({ text: '{"description":"old"}', at: 1 }, 'tab'));
+  await browser.pass(100);
   const isCopy = ([store]: Stored) => store === 'copies';
   browser.spoil(browser.records.filter(isCopy)[0], null);
   const seen: unknown[] = [];
-  first.ask(async () => {
-    const [{ kind, at }, ...more] = await first.live.copies.list();
-    seen.push(kind, at, more.length, await first.live.discardCopies(), await first.live.copies.list());
-  });
+  tab.ask(async () => seen.push(...(await tab.live.copies.list())));
   await browser.pass(100);
-  expect([seen, browser.records.filter(isCopy)]).toEqual([['unread', 0, 0, 1, []], []]);
-});
-
-test('a second tab that was told it keeps nothing never replaces what the first went on with', async () => {
-  const [first, second] = await twoTabs();
-  await edited(second, 'stray');
-  expect(second.kept).toEqual([]);
-  await edited(first, 'b');
-
-  await first.end('closed');
-  const again = await opened();
-  expect(again.notes).toEqual(['a', 'b']);
-  await edited(again, 'c');
-  expect(again.kept).toEqual(['a', 'b', 'c']);
-  expect(second.notes).toEqual(['a', 'b']);
-  expect(second.news).toContain('copied');
-  expect(await copies(again)).toEqual([['a', 'stray']]);
-});
-
-test.each(['outlives the other', 'is closed'])('a tab that %s has its copy, though all were discarded', async (end) => {
-  const [first, second] = await twoTabs();
-  await edited(second, 'stray');
-  first.ask(() => first.live.copies.discard());
-  await browser.pass(100);
-  expect(await copies(first)).toEqual([]);
-  await edited(first, 'b');
-  await (end === 'is closed' ? second : first).end('closed');
-  expect(await copies(await opened())).toEqual([['a', 'stray']]);
-});
-
-test.each(['is open', 'sleeps'])('what stands only in a tab that %s outlives a discard of all copies', async (how) => {
-  const [first, second] = await twoTabs();
-  await edited(second, 'stray');
-  if (how === 'sleeps') await second.end('asleep');
-  first.ask(() => first.live.discardCopies());
-  await browser.pass(100);
-  if (how === 'sleeps') second.wake();
-  await browser.pass(100);
-  await second.end('crashed');
-  expect(await copies(first)).toEqual([['a', 'stray']]);
+  expect(seen).toMatchObject([{ kind: 'unread', at: 0 }]);
+  await discard(tab);
+  expect(browser.records.filter(isCopy)).toEqual([]);
 });
 
 test('a copy that was not listed yet outlives a discard of all copies', async () => {
-  const [first, second] = await twoTabs();
-  expect(await copies(first)).toEqual([]);
-  await edited(second, 'stray');
-  await second.end('closed');
-  const discard = () => first.ask(() => first.live.discardCopies());
-  discard();
-  await browser.pass(100);
-  expect(await copies(first)).toEqual([['a', 'stray']]);
-  discard();
-  await browser.pass(100);
-  expect(await copies(first)).toEqual([]);
+  const tab = await oneTab();
+  expect(await copies(tab)).toEqual([]);
+  tab.ask(() => tab.live.copies.keep({ text: '{"description":"old"}', at: 1 }, 'tab'));
+  await discard(tab);
+  expect(await copies(tab)).toEqual([['old']]);
+  await discard(tab);
+  expect(await copies(tab)).toEqual([]);
 });
 
-test.each(['null', '{"description":"opened"}'])('%s in a second tab, as a file holds it, is no copy', async (text) => {
-  const [first, second] = await twoTabs();
-  const load = async () => {
-    second.ask(() => second.store.loadProject(text));
-    second.save();
-    await browser.pass(500);
-    first.ask(() => first.live.discardCopies());
-    return copies(first);
-  };
-  expect(await load()).toEqual([]);
-  await edited(second, 'stray');
-  expect(await copies(first)).toEqual([[...notesIn(text), 'stray']]);
-  expect(await load()).toEqual([]);
-});
-
-test.each(['New', 'Revert to this'])('what a tab has kept outlives %s in another as a copy', async (way) => {
-  const [first, second] = await twoTabs('evening');
-  second.ask(async () => {
-    if (way === 'New') return void second.store.loadProject('null');
-    await second.live.copies.keep({ text: '{"description":"old"}', at: 1 }, 'restless', 'old');
-    await second.live.importCopy('old');
-  });
-  await browser.pass(3000);
-  await first.end('closed');
-  await browser.pass(1000);
-  expect(second.news).toContain('copied');
-  for (const note of ['x', 'y']) await edited(second, note);
-  const begun = way === 'New' ? [] : ['old'];
-  expect(second.kept).toEqual([...begun, 'x', 'y']);
-  expect(await copies(second)).toContainEqual(['evening']);
-});
-
-test('a tab that outlives the other goes on from what that one left', async () => {
-  const [first, second] = await twoTabs();
-  await edited(first, 'b');
-  await first.end('closed');
-  await browser.pass(300);
+test.each(['with locks', 'without them'])('the tab that was opened last has the project, %s', async (way) => {
+  const first = await oneTab();
+  if (way === 'without them') vi.stubGlobal('navigator', {});
+  const before = way === 'without them' ? await opened() : first;
+  before.edit('b');
+  await browser.pass(10);
+  const second = await opened();
   await edited(second, 'c');
   expect(second.kept).toEqual(['a', 'b', 'c']);
-  expect(await copies(second)).toEqual([]);
+  // Where nothing tells it, it finds out with the first thing that it tries to write.
+  if (way === 'without them') before.edit('d');
+  await browser.pass(100);
+  expect([before.tab.gone, second.tab.gone]).toEqual([true, false]);
+  expect(await copies(second)).toEqual(way === 'without them' ? [['a', 'b', 'd']] : []);
 });
 
-test('a tab that goes on with what the other has written to a file asks about no changes, until there are some', async () => {
-  const [first, second] = await twoTabs();
-  first.ask(() => {
-    first.store.mark.stage(first.store.settled);
-    first.store.projectSaveCommitted();
-  });
-  first.save();
+test('a tab that plays keeps the project until somebody asks for it, also through a page that is loaded anew', async () => {
+  const first = await oneTab();
+  first.play();
+  const second = await opened();
+  expect([first.tab.gone, second.tab.gone, second.found]).toEqual([false, true, null]);
+  await edited(first, 'b');
+  expect(first.kept).toEqual(['a', 'b']);
+  const third = new OpenTab();
   await browser.pass(500);
   await first.end('closed');
-  await browser.pass(1000);
-  const unsaved = () => second.store.unsavedChanges();
-  expect(unsaved()).toBe(false);
-  await edited(second, 'b');
-  expect(unsaved()).toBe(true);
-});
-
-test('changes of a second tab are kept after all where the first has not moved on', async () => {
-  const [first, second] = await twoTabs();
-  await edited(second, 'b');
-  first.look(2);
-  await first.end('closed');
-  await browser.pass(1000);
-  await second.end('crashed');
-  const third = await opened();
-  expect(third.notes).toEqual(['a', 'b']);
+  await browser.pass(2000);
+  expect([third.notes, third.live.owns]).toEqual([['a', 'b'], true]);
 });
 
 test.each([
   ['from a tab that lives', 0],
   ['after a crash', 1],
-])('a start that gets the file %s tells of %i recovered changes', async (way, recovered) => {
-  const [first, second] = await twoTabs();
+])('a start that gets the project %s tells of %i recovered changes', async (way, recovered) => {
+  const first = await oneTab();
   first.edit('b');
   await browser.pass(100);
-  await first.end('crashed');
-  await browser.pass(1000);
-  if (way === 'after a crash') await second.end('crashed');
-  const third = new OpenTab();
-  third.live.cleanEnd = false;
+  if (way === 'after a crash') await first.end('crashed');
+  const next = new OpenTab();
+  next.live.cleanEnd = false;
   await browser.pass(3000);
-  expect([third.notes, third.live.owns, third.found?.recovered]).toEqual([['a', 'b'], true, recovered]);
+  expect([next.notes, next.found?.recovered]).toEqual([['a', 'b'], recovered]);
 });
 
-test('a page that sleeps loses the file to the next one, and goes on from its newest state', async () => {
-  browser = new FakeBrowser();
-  const first = await opened();
-  await edited(first, 'a');
-  await first.end('asleep');
+test('a page that sleeps loses the project to the next one, and what it could not write down is a copy', async () => {
+  const first = await oneTab();
+  first.edit('stray');
+  await browser.pass(3);
+  browser.stop(first.tab, 'asleep');
   const second = await opened();
   await edited(second, 'b');
-  expect(second.kept).toEqual(['a', 'b']);
-  // Back, and this time it is the other that sleeps.
-  await second.end('asleep');
   first.wake();
   await browser.pass(3000);
-  await edited(first, 'c');
-  expect(first.kept).toEqual(['a', 'b', 'c']);
-});
-
-test('a page that is shown again, and so begins anew, says nothing about a file that is another tab’s by now', () => {
-  browser = new FakeBrowser();
-  const [first, second] = [new Tab(), new Tab()].map((tab) => {
-    const { speakFor } = browser.in(tab.page, fileOrders) as { speakFor: (name: number) => void };
-    return { tab, own: () => browser.in(tab.page, () => speakFor(1)) };
-  });
-  first.own();
-  browser.fire(first.tab, 'pagehide');
-  expect(ownerLeft()).toBe(true);
-  second.own();
-  for (const event of ['pageshow', 'pagehide']) browser.fire(first.tab, event);
-  expect(ownerLeft()).toBe(false);
+  await edited(second, 'c');
+  expect([first.tab.gone, second.kept]).toEqual([true, ['a', 'b', 'c']]);
+  expect(await copies(second)).toEqual([['a', 'stray']]);
 });
 
 test('what is done on a page is kept, however soon it is left for the next one', async () => {
@@ -363,68 +262,6 @@ test('what is done on a page is kept, however soon it is left for the next one',
   }
   await shown.end('asleep');
   expect((await opened()).notes).toEqual(['a', 'b', 'c', 'd']);
-});
-
-test('an owner that computes for seconds, or whose page does, keeps the file', async () => {
-  browser = new FakeBrowser();
-  const first = await opened();
-  await edited(first, 'a');
-  for (const thread of [first.tab.engine, first.tab.page]) {
-    thread.busyUntil = browser.now + 20_000;
-    const second = await opened();
-    await edited(second, 'stray');
-    expect(second.kept).toEqual([]);
-    await browser.pass(20_000);
-    await edited(first, 'b');
-    expect(first.kept).toContain('b');
-    await second.end('closed');
-  }
-});
-
-test.each(['is there', 'sleeps'])(
-  'a tab that %s while a newer app goes on with the project keeps its hands off',
-  async (how) => {
-    browser = new FakeBrowser();
-    const before = await opened();
-    await edited(before, 'a');
-    const first = await opened();
-    await before.end('closed');
-    await browser.pass(1000);
-    if (how === 'sleeps') await first.end('asleep');
-    const newer = new OpenTab().update();
-    await browser.pass(3000);
-    await edited(newer, 'newer');
-    expect(newer.kept).toEqual(['a', 'newer']);
-    await newer.end('closed');
-    if (how === 'sleeps') first.wake();
-    await browser.pass(3000);
-    expect(first.news.at(-1)).toBe('outdated');
-    for (const note of ['b', 'c']) await edited(first, note);
-    expect(first.kept).toEqual([]);
-
-    const again = new OpenTab().update();
-    await browser.pass(3000);
-    await edited(again, 'on');
-    expect(again.kept).toEqual(['a', 'newer', 'on']);
-    expect(await copies(again)).toEqual([['a', 'b', 'c']]);
-  },
-);
-
-test.each([
-  ['the same app', UNSAVED.elsewhere],
-  ['a newer one', UNSAVED.outdated],
-])('beside a tab with %s a save says what will help', async (app, why) => {
-  browser = new FakeBrowser();
-  const old = await opened();
-  await edited(old, 'a');
-  await old.end('closed');
-  const owner = new OpenTab();
-  if (app === 'a newer one') owner.update();
-  await browser.pass(3000);
-  const second = await opened();
-  await edited(owner, 'b');
-  await edited(second, 'stray');
-  expect([owner.kept, second.unkept]).toEqual([['a', 'b'], why]);
 });
 
 test.each([0, 4])('a project opened %i ms after the very first one has come is kept', async (ms) => {
@@ -460,22 +297,8 @@ test('a full disk keeps no project from opening', async () => {
   expect((await opened()).notes).toEqual(['a', 'b', 'c', 'd']);
 });
 
-test('a tab that could not take the file on a full disk goes on from its newest state once there is room', async () => {
-  const [first, second] = await twoTabs();
-  await edited(first, 'b');
-  browser.refused = () => true;
-  await first.end('crashed');
-  await browser.pass(100_000);
-  expect(second.notes).toEqual(['a']);
-  browser.refused = () => false;
-  await browser.pass(31_000);
-  expect([second.notes, second.live.owns]).toEqual([['a', 'b'], true]);
-});
-
-test.each(['was there', 'starts'])('what a tab that %s does behind a gap in the log is logged', async (how) => {
-  browser = new FakeBrowser();
-  const first = await opened();
-  await edited(first, 'a');
+test('what is done behind a gap in the log is logged', async () => {
+  const first = await oneTab();
   for (const note of ['b', 'c']) {
     first.edit(note);
     await browser.pass(100);
@@ -483,11 +306,9 @@ test.each(['was there', 'starts'])('what a tab that %s does behind a gap in the 
   const rows = browser.records.filter(([store, key]) => store === 'log' && key !== 0);
   browser.spoil(rows[rows.length - 2], null);
   browser.refused = isSave;
-  if (how === 'starts') await first.end('crashed');
+  await first.end('crashed');
   const next = await opened();
   expect(next.notes).toEqual(['a']);
-  if (how === 'was there') await first.end('crashed');
-  await browser.pass(3000);
   next.edit('d');
   await browser.pass(100);
   await next.end('crashed');
@@ -532,17 +353,31 @@ test('a loaded project that no save can take gives way to the one before, until 
   }
 });
 
-test('a project that breaks its starts is put aside, the empty one in its place never', async () => {
-  browser = new FakeBrowser();
-  let tab = await opened();
-  await edited(tab, 'a');
-  for (let start = 0; start < 3; start++) {
-    await tab.end('crashed');
-    tab = new OpenTab();
+test('a project that two starts broke off with is asked about, and kept where another takes its place', async () => {
+  const first = await oneTab();
+  await first.end('crashed');
+  const counts: number[] = [];
+  const restless = () => {
+    const tab = new OpenTab();
     tab.live.brokenStarts = 2;
-    await browser.pass(3000);
-    expect([tab.notes, await copies(tab)]).toEqual([[], [['a']]]);
-  }
+    tab.live.onStarts = (broken) => counts.push(broken);
+    return tab;
+  };
+  const asked = restless();
+  await browser.pass(3000);
+  expect([asked.found, asked.store.installed, counts]).toEqual([{ ok: false, error: 'restless' }, false, []]);
+  asked.ask(() => asked.live.load());
+  await browser.pass(1000);
+  expect([asked.notes, counts]).toEqual([['a'], [3]]);
+  await asked.end('crashed');
+
+  const other = restless();
+  await browser.pass(3000);
+  other.ask(() => other.store.loadProject('null'));
+  await browser.pass(1000);
+  expect([counts, await copies(other)]).toEqual([[3, 0], [['a']]]);
+  await other.end('crashed');
+  expect((await opened()).notes).toEqual([]);
 });
 
 function dice(seed: number): () => number {
@@ -590,7 +425,7 @@ async function played(seed: number): Promise<string[]> {
     }
   };
   const leave = async (one: OpenTab, how: 'closed' | 'asleep') => {
-    const inTime = one.tab.engine.busyUntil <= browser.now;
+    const inTime = one.tab.engine.busyUntil <= browser.now && !one.lost;
     await one.end(how);
     if (inTime) for (const note of one.notes) left.add(note);
   };
@@ -598,6 +433,7 @@ async function played(seed: number): Promise<string[]> {
     edit: (one) => one.edit(`n${++notes}`),
     save: (one) => one.save(),
     look: (one) => one.look(Math.floor(random() * 8)),
+    play: (one) => (random() < 0.5 ? one.play() : one.stop()),
     busy: ({ tab }) => {
       tab.engine.busyUntil = browser.now + random() * 4000;
     },
@@ -612,14 +448,14 @@ async function played(seed: number): Promise<string[]> {
     discard: (one) => {
       one.ask(async () => {
         discarding.add(one);
-        await one.live.discardCopies();
+        await one.live.copies.discard();
         discarding.delete(one);
       });
       return browser.pass(60);
     },
     reload: async (one) => {
       await leave(one, 'closed');
-      await passing(random() * 1000);
+      await passing(50 + random() * 1000);
       all.push(new OpenTab());
     },
   };
@@ -627,6 +463,8 @@ async function played(seed: number): Promise<string[]> {
   for (let step = 0; step < 24; step++) {
     const one = open().length ? among(open()) : null;
     if (!one || (open().length < 3 && random() < 0.1)) {
+      // No two are opened in the same moment.
+      await passing(50);
       all.push(new OpenTab());
       said.push(`open ${all.length}`);
     } else if (one.tab.asleep) {
@@ -640,10 +478,12 @@ async function played(seed: number): Promise<string[]> {
     await passing(among([0, 5, 50, 400, 3000]));
   }
   // One tab is left, with nobody awake beside it: it keeps what is done there.
-  const [last = new OpenTab(), ...others] = open();
+  let [last = new OpenTab(), ...others] = open();
   if (last.tab.asleep) last.wake();
   for (const other of others) await (other.tab.asleep ? other.end('crashed') : leave(other, 'closed'));
   await passing(12_000);
+  // It offers to go on here.
+  if (last.tab.gone) last = await opened();
   last.edit('last');
   await passing(100);
   last.save();
@@ -657,7 +497,7 @@ async function played(seed: number): Promise<string[]> {
   // A copy will do only where another project was begun.
   const there = said.some((move) => move.startsWith('begin')) ? held : new Set(final.notes);
   for (const note of kept) if (!there.has(note)) wrong.push(`${note} was kept`);
-  for (const note of [...left, ...all.flatMap(({ replaced }) => replaced.flat())]) {
+  for (const note of [...left, ...all.flatMap(({ replaced, lost }) => [...replaced.flat(), ...(lost ?? [])])]) {
     if (!held.has(note)) wrong.push(`${note} is nowhere`);
   }
   for (const record of browser.records.filter(([store]) => store === 'copies')) {

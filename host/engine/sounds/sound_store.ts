@@ -96,22 +96,7 @@ export class SoundStore {
     this.onKept(entry, audio);
   }
 
-  /** Says to other tabs, which see only what is stored, what this one uses. */
-  async sign(): Promise<void> {
-    const at = Date.now();
-    await (await this.database)?.write(
-      ['sounds'],
-      async ({ sounds }) => {
-        for (const hash of this.used) {
-          const entry = await asPromise<SoundEntry | undefined>(sounds.get(hash));
-          if (entry) sounds.put({ ...entry, at }, hash);
-        }
-      },
-      'relaxed',
-    );
-  }
-
-  /** Frees those that nobody has used since then, in whichever tab. */
+  /** Frees those that nobody has used since then. */
   async free(hashes: readonly string[], since: number): Promise<void> {
     await this.remove(hashes, ({ hash, at }) => at < since && !this.used.has(hash));
   }

@@ -40,8 +40,6 @@ export class ProjectStore {
   project: Project = NO_PROJECT;
   /** Moves what live recording has placed into the store. Asked before anything that needs the store whole. */
   takeIn: () => void = () => {};
-  /** So many projects of other tabs have come of which the page does not know yet: its edits are meant for the one before. */
-  unheard = 0;
   /** It belongs to the project that stands here: a save whose end comes behind another project touches only its own. */
   mark = new SavedMark(null);
 
@@ -119,7 +117,7 @@ export class ProjectStore {
   applyEdit(text: string): number {
     const fields = parsed(text);
     const operation = operations.get(String(fields.op));
-    if (!this.installed || !operation || this.unheard) return 0;
+    if (!this.installed || !operation) return 0;
     const edit = new Edit(fields);
     return this.attempt(() => {
       const own = operation.own(this.project, edit);
