@@ -100,10 +100,10 @@ export class Instrument {
     const others = this.pressesOf(raised.what, now);
     let at = due;
     let place = 0;
-    for (const [{ at: begun, end }, until] of others) {
-      if (begun > at + LEAST_MS) break;
+    for (const [{ at: start, end }, until] of others) {
+      if (start > at + LEAST_MS) break;
       place++;
-      at = Math.max(at, begun + LEAST_MS);
+      at = Math.max(at, start + LEAST_MS);
       // An end that is under way would cut this note short. Behind it, more of it may be heard.
       if (end > at - HAIR_MS && until - end > end - at) at = end + HAIR_MS;
     }

@@ -45,7 +45,7 @@ export class Controllers {
     return playing && (!course.starting || turn !== null);
   }
 
-  /** What holds still is told again with each pass and behind each program. In between, the instrument's own knob may move it. */
+  /** What holds still is told again with each pass and behind each program. In between, the instrument's own knob counts. */
   private remind(): void {
     const { now, course, patched } = this.transport;
     const pass = course.behind + (course.place?.played ?? 0);
@@ -61,7 +61,7 @@ export class Controllers {
     const { project, now, rate, midiOut, course, turn, outlet } = this.transport;
     const play = this.runs ? course.plays : 0;
     // The first note does not wait, nor does that of the next pattern, nor any with which a modulator begins anew.
-    const begins = outlet.begun >= now - BLOCK;
+    const begins = outlet.lastStart >= now - BLOCK;
     const waits = now < this.next && !begins && play === this.play && (turn === null || turn === this.turn);
     if (!project || waits) return;
     this.play = play;

@@ -99,7 +99,7 @@ export class Master {
     if (this.playing) return;
     this.clock.begin();
     this.outcomes.add('transportState', { playing: 1 });
-    road.awaited = true;
+    road.startPending = true;
     if (this.moment().rig.midiReceiveClock) this.waiting = how;
     else this.lead(how, heard);
   }
@@ -110,8 +110,8 @@ export class Master {
     if (playing) this.lead('masterStop', heard);
     // The view was told of a start that no pulse has followed.
     else if (!waiting) return;
-    road.awaited = false;
-    road.untold = true;
+    road.startPending = false;
+    road.stopUnseen = true;
     this.outcomes.add('transportState', { playing: 0 });
   }
 

@@ -101,7 +101,7 @@ export class Midi {
 
   /** What the view has not heard of yet. From then on it may see a stop, too. */
   drain(): number[] {
-    this.road.untold = false;
+    this.road.stopUnseen = false;
     return this.outcomes.drain();
   }
 

@@ -155,8 +155,8 @@ export class Sender {
 
   /** Sends what will have to be let go. */
   private raise(track: TrackId, by: Held['by'], route: Route, messages: readonly Bytes[], frame = -1, late = 0): void {
-    const left = raisedBy(messages[0]);
-    const raised = left && typeof by === 'number' ? { ...left, note: by } : left;
+    const own = raisedBy(messages[0]);
+    const raised = own && typeof by === 'number' ? { ...own, note: by } : own;
     if (raised) this.hold({ ...route, track, by, raised });
     this.to(route, messages, frame, late, raised);
   }

@@ -17,18 +17,19 @@ const NEAR = 24;
 export class Ahead {
   private readonly scout: Scout;
   private readonly outbox: Outbox;
-  /** Frames by which the notes of each track come later, and by which those came that have no end yet. */
-  private readonly delays = new Map<TrackId, number>();
-  private readonly begun = new Map<number, number>();
+  /** Frames by which the notes of each track come later. */
+  private readonly trackDelays = new Map<TrackId, number>();
+  /** The same of each note that has yet to end, by its handle: the track may have another delay by then. */
+  private readonly noteDelays = new Map<number, number>();
   /** Muted tracks. The scout may be far ahead, so their notes are kept back only when they would leave. */
   private readonly muted = new Set<TrackId>();
   /**
    * Under keys an arpeggiator plays steps and keys together, and only the transport that is heard knows the keys. So that one
-   * speaks for such a track itself, but for the notes that the scout has told already, and up to where the scout speaks
+   * speaks for such a track itself, but for the notes that the scout has sent already, and up to where the scout takes over
    * again: both in quarter notes of the run.
    */
-  private readonly told = new Map<TrackId, readonly number[]>();
-  private readonly left = new Map<TrackId, number>();
+  private readonly scoutNotes = new Map<TrackId, readonly number[]>();
+  private readonly scoutResumes = new Map<TrackId, number>();
   /** What is to go out by now, each on its frame. */
   leaving: MidiOut[] = [];
   private moves = -1;
@@ -53,10 +54,10 @@ export class Ahead {
   }
 
   private scoutSpeaks(track: TrackId, frame: number): boolean {
-    const { main, scout, told } = this;
+    const { main, scout, scoutNotes } = this;
     if (main.sequencer.isKeyed(track)) return false;
-    const lately = (told.get(track) ?? []).filter((at) => at > main.course.travelled - 1);
-    told.set(track, [...lately, scout.travelledAt(frame)]);
+    const lately = (scoutNotes.get(track) ?? []).filter((at) => at > main.course.travelled - 1);
+    scoutNotes.set(track, [...lately, scout.travelledAt(frame)]);
     return true;
   }
 
@@ -65,8 +66,8 @@ export class Ahead {
     const keyed = main.sequencer.isKeyed(track);
     if (!main.playing || this.muted.has(track)) return keyed;
     const at = main.travelledAt(frame);
-    if (!keyed && at >= (this.left.get(track) ?? 0)) return false;
-    return !this.told.get(track)?.some((other) => Math.abs(other - at) * main.clock.framesPerBeat < NEAR);
+    if (!keyed && at >= (this.scoutResumes.get(track) ?? 0)) return false;
+    return !this.scoutNotes.get(track)?.some((other) => Math.abs(other - at) * main.clock.framesPerBeat < NEAR);
   }
 
   /** Keys are heard on a muted track too. The scout, which knows of none, counts its handles down. */
@@ -76,7 +77,7 @@ export class Ahead {
 
   /** Where the notes of an early track are that are due at a frame; null for others, which are where the music is heard. */
   placeOf(track: TrackId, frame: number): Turn | null {
-    const late = this.delays.get(track) ?? 0;
+    const late = this.trackDelays.get(track) ?? 0;
     return late < 0 && this.main.playing ? this.scout.placeAt(frame - late) : null;
   }
 
@@ -104,7 +105,7 @@ export class Ahead {
     const { main, scout } = this;
     for (const to = main.now + this.lead; scout.now < to; ) scout.advance(BLOCK);
     for (const { track } of scout.sequencer.lines) {
-      if (main.sequencer.isKeyed(track.id)) this.left.set(track.id, scout.course.travelled);
+      if (main.sequencer.isKeyed(track.id)) this.scoutResumes.set(track.id, scout.course.travelled);
     }
   }
 
@@ -113,7 +114,7 @@ export class Ahead {
     const { delay, clock, clockEarly } = main.midiOut;
     scout.pulsing = clock;
     this.early = (clockEarly * main.rate) / 1000;
-    this.delays.clear();
+    this.trackDelays.clear();
     this.muted.clear();
     let early = clockEarly;
     for (const { pads } of Object.values(main.project?.kits ?? {})) {
@@ -122,7 +123,7 @@ export class Ahead {
         if (pad.params.padType !== 'midi') continue;
         if (!isHeard(pad)) this.muted.add(pad.id);
         const ms = delay + (pad.midi ?? PAD_MIDI_ABSENT).delay;
-        this.delays.set(pad.id, (ms * main.rate) / 1000);
+        this.trackDelays.set(pad.id, (ms * main.rate) / 1000);
         early = Math.max(early, -ms);
       }
     }
@@ -138,8 +139,8 @@ export class Ahead {
     if (this.started && !main.playing && scout.course.kits[0] !== kit) this.patch(kit, main.now);
     scout.now = main.now;
     scout.stop();
-    this.told.clear();
-    this.left.clear();
+    this.scoutNotes.clear();
+    this.scoutResumes.clear();
     if (this.started) this.outbox.put({ kind: 'stop', frame: main.now }, 0, this.early);
     this.started = false;
   }
@@ -163,11 +164,11 @@ export class Ahead {
 
   /** An end is as late as its beginning was, or it might come before. */
   private lateness(event: Extract<MidiOut, { readonly track: TrackId }>): number {
-    const late = this.delays.get(event.track) ?? 0;
-    if (event.kind === 'noteOn') this.begun.set(event.handle, late);
+    const late = this.trackDelays.get(event.track) ?? 0;
+    if (event.kind === 'noteOn') this.noteDelays.set(event.handle, late);
     if (event.kind !== 'noteOff') return late;
-    const begun = this.begun.get(event.handle) ?? late;
-    this.begun.delete(event.handle);
-    return begun;
+    const noteDelay = this.noteDelays.get(event.handle) ?? late;
+    this.noteDelays.delete(event.handle);
+    return noteDelay;
   }
 }

@@ -4,7 +4,6 @@
 import {
   idToWire,
   type KitId,
-  type Pad,
   type PatternHead,
   type PatternId,
   type Project,
@@ -85,11 +84,6 @@ export class Hands {
     const { project } = this.transport;
     const kits = Object.keys(project?.kits ?? {}) as KitId[];
     return kits.find((kit) => Object.hasOwn(project!.kits[kit].pads, track)) ?? null;
-  }
-
-  padOf(track: TrackId): Pad | null {
-    const kit = this.kitOf(track);
-    return kit && this.transport.project!.kits[kit].pads[track];
   }
 
   private overrideAt(pattern: PatternHead, track: TrackId, step: number): VoiceOverride | null {

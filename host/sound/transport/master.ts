@@ -17,8 +17,8 @@ const TOP = { row: 0, pattern: 0 };
 export class Master {
   /** Beats into the row of a song, or into a pattern, from which a Continue goes on; below 0 it has yet to begin. */
   private kept = TOP;
-  /** Sixteenths from the master's place to that of the run; null for one that it has not started and not yet met. */
-  apart: number | null = null;
+  /** Sixteenths by which the run is ahead of the master's own count; null for one that it has not started nor met yet. */
+  offset: number | null = null;
   /** Picked while the document's current pattern was `seen`: the view may not have followed yet. */
   private picked: { readonly pattern: PatternId; readonly seen: PatternId } | null = null;
 
@@ -62,9 +62,9 @@ export class Master {
    * long as nobody counts there, at what was heard `late` frames ago.
    */
   private reached(late: number, next: number | null): number {
-    const { transport, apart } = this;
+    const { transport, offset } = this;
     const { course, now } = transport;
-    if (next !== null && apart !== null) return (next + apart) / 4;
+    if (next !== null && offset !== null) return (next + offset) / 4;
     return course.starting ? course.travelled : transport.travelledAt(now - late);
   }
 
@@ -121,9 +121,9 @@ export class Master {
     const { now, course, clock } = transport;
     let tempo = bpm;
     if (course.place && bpm > 0 && !course.starting) {
-      const apart = (transport.travelledAt(now) - late / clock.framesFor(bpm)) * 4 - sixteenth;
-      if (this.apart === null || Math.abs(apart - this.apart) > ASTRAY) this.apart = Math.round(apart);
-      tempo *= Math.max(SLOWEST, 1 - (apart - this.apart) * PULL);
+      const offset = (transport.travelledAt(now) - late / clock.framesFor(bpm)) * 4 - sixteenth;
+      if (this.offset === null || Math.abs(offset - this.offset) > ASTRAY) this.offset = Math.round(offset);
+      tempo *= Math.max(SLOWEST, 1 - (offset - this.offset) * PULL);
     }
     if (Math.abs(tempo - course.tempo) < 0.005) return;
     course.tempo = tempo;

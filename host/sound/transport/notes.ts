@@ -82,7 +82,7 @@ export class Outlet {
   /** MIDI tracks with the notes open on them, and the frame of the last end. */
   readonly played = new Map<TrackId, { open: number; end: number }>();
   /** Frame of the last start on any of them. */
-  begun = -1;
+  lastStart = -1;
 
   constructor(readonly sink: Sink) {}
 
@@ -108,7 +108,7 @@ export class Outlet {
   ): void {
     if (track.machine === 'midi') {
       this.count(track.id, frame, 1);
-      this.begun = frame;
+      this.lastStart = frame;
     }
     if (this.all || (track.machine === 'midi' && leaving !== 'never')) {
       this.held.set(handle, leaving);

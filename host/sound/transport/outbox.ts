@@ -22,7 +22,7 @@ interface Last {
   lag: number;
 }
 
-interface Begun {
+interface SentNote {
   readonly event: NoteOn;
   readonly late: number;
 }
@@ -33,9 +33,9 @@ export class Outbox {
   private ends: NoteOff[] = [];
   private readonly last = new Map<number, Last>();
   /** Notes that have left without their ends, by handle. */
-  private readonly sounding = new Map<number, Begun>();
+  private readonly sounding = new Map<number, SentNote>();
   /** Those that would have left, but for their track's mute. It may be heard again before the music is there. */
-  private readonly muted = new Map<number, Begun>();
+  private readonly muted = new Map<number, SentNote>();
 
   constructor(
     /** Frames before its time at which each leaves. */
@@ -113,8 +113,8 @@ export class Outbox {
     if (event.kind === 'noteOn') {
       // On a busy page the end of the note before might come behind this one, and tie the two. The same key comes up at the
       // port before it is pressed again.
-      const { track, note, frame: begun } = event;
-      this.end((end) => end.track === track && end.note !== note && end.frame <= begun, leaving);
+      const { track, note, frame } = event;
+      this.end((end) => end.track === track && end.note !== note && end.frame <= frame, leaving);
       this.sounding.set(event.handle, { event, late });
     }
     leaving.push(event);

@@ -113,9 +113,9 @@ export class Road {
   /** Whether the last Play was for the song, and nobody has left it since. */
   playedSong = false;
   /** A start is on its way, and no frame has shown the music running since. */
-  awaited = false;
+  startPending = false;
   /** Another machine has stopped the music, and the view has yet to hear of it. */
-  untold = false;
+  stopUnseen = false;
   /** Whether nobody has stopped the music since it began: if it ends now, it does so by itself. */
   private goesOn = false;
   /** The last frame before such an end, while that has yet to be heard. */
@@ -188,8 +188,8 @@ export class Road {
     if (STICKY[name]) this.settings.set(name, command);
     if (STARTS.has(name) || STOPS.has(name)) {
       this.edge = number;
-      this.awaited = STARTS.has(name);
-      this.untold = false;
+      this.startPending = STARTS.has(name);
+      this.stopUnseen = false;
       this.turn(STARTS.has(name));
     }
     if (name === 'transportPlay') this.playedSong = Boolean(command[2]);
@@ -250,7 +250,7 @@ export class Road {
     for (const [track, peak] of peaks) this.peaks.set(track, Math.max(peak, this.peaks.get(track) ?? 0));
     if (before[before.length + PLAYING] === 1 && this.last[this.last.length + PLAYING] === 0) this.fade(before);
     const fence = frame[frame.length + FENCE];
-    if (fence >= this.edge && frame[frame.length + PLAYING] === 1) this.awaited = false;
+    if (fence >= this.edge && frame[frame.length + PLAYING] === 1) this.startPending = false;
     while (this.waiting.length > 0 && this.waiting[0].number <= fence) this.waiting.shift();
     if (recorded.length > 0 && frame[frame.length + GEN] >= this.since) {
       this.recorded.push(...recorded);
@@ -281,7 +281,7 @@ export class Road {
   frame(): readonly number[] {
     if (!this.far) this.last = playheadOf(this.near);
     const applied = this.last[this.last.length + FENCE] >= this.edge;
-    if (applied && !this.awaited && !this.untold) return this.last;
+    if (applied && !this.startPending && !this.stopUnseen) return this.last;
     const frame = [...this.last];
     frame[frame.length + PLAYING] = UNSETTLED;
     return frame;

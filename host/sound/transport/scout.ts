@@ -22,10 +22,10 @@ export class Scout extends Transport {
   private path = new Path();
   /** Where each stretch of the path is in the patterns. */
   private turns: Turn[] = [];
-  /** The tracks where the music was when it last went on from there. */
-  private here: readonly Line[] = [];
-  /** While it comes by what it has played already. */
-  private passing = false;
+  /** The tracks that were heard when it last went on from there. */
+  private heardLines: readonly Line[] = [];
+  /** While it comes by what it has sent already. */
+  private skipping = false;
 
   constructor(rate: number, value: Sink['value']) {
     super(rate, { post() {}, value }, 0);
@@ -44,8 +44,8 @@ export class Scout extends Transport {
    */
   follow(other: Transport): (frame: number) => number {
     const { course, outlet, path } = this;
-    const { travelled: told } = course;
-    const entry = course.place?.entry;
+    const { travelled: sentUpTo } = course;
+    const sentEntry = course.place?.entry;
     const [kit] = course.kits;
     const goesOn = !course.starting && course.plays === other.course.plays;
     this.project = other.project;
@@ -59,12 +59,12 @@ export class Scout extends Transport {
     const said = outlet.midi;
     outlet.midi = [];
     const { lines } = this.sequencer;
-    this.passing = goesOn;
+    this.skipping = goesOn;
     this.load(this.now);
     if (goesOn) this.hushHere();
-    this.here = this.sequencer.lines;
-    if (goesOn) this.passTo(told, entry);
-    this.passing = false;
+    this.heardLines = this.sequencer.lines;
+    if (goesOn) this.skipTo(sentUpTo, sentEntry);
+    this.skipping = false;
     if (goesOn) this.hush(lines, this.now);
     outlet.midi = [...said, ...outlet.midi.filter(({ kind }) => kind === 'noteOff')];
     if (!goesOn) return (frame) => frame;
@@ -82,32 +82,32 @@ export class Scout extends Transport {
   /** A track that falls silent where the music is may play on where this one has come: it keeps what it has begun there. */
   private hushHere(): void {
     for (const { track, audible } of this.sequencer.lines) {
-      const before = this.here.find((other) => other.track.id === track.id);
+      const before = this.heardLines.find((other) => other.track.id === track.id);
       if (!audible && before?.audible) this.sequencer.silence(track.number, this.now, this.now);
     }
   }
 
   /**
-   * Up to so many quarter notes of the run, without a note: what sounds there has been told. But where another pattern or row
-   * begins than the one that was told, as when it is asked for in the last moment, it is played from its top.
+   * Up to so many quarter notes of the run, without a note: what sounds there has been sent. But where another pattern or row
+   * begins than the one that was sent, as when it is asked for in the last moment, it is played from its top.
    */
-  private passTo(travelled: number, told: RowId | PatternId | undefined): void {
+  private skipTo(travelled: number, sentEntry: RowId | PatternId | undefined): void {
     const { course, clock } = this;
     const { span } = course;
-    let left = travelled - course.travelled;
+    let beats = travelled - course.travelled;
     course.starting = false;
-    while (this.place && left >= this.place.end - span.from) {
+    while (this.place && beats >= this.place.end - span.from) {
       const { end } = this.place;
-      left -= end - span.from;
+      beats -= end - span.from;
       span.from = end;
       this.moveOn(clock.frameAt(end));
-      if (!this.place || this.place.entry === told || left >= this.place.end - span.from) continue;
+      if (!this.place || this.place.entry === sentEntry || beats >= this.place.end - span.from) continue;
       this.notes.cutSince(frameOf(clock.frameAt(span.from)));
       this.sequencer.clearArps(false);
       return;
     }
-    if (!this.place || left <= 0) return;
-    span.from += left;
+    if (!this.place || beats <= 0) return;
+    span.from += beats;
     span.leap = false;
   }
 
@@ -132,12 +132,12 @@ export class Scout extends Transport {
 
   /** What sounds belongs to the place that it had reached, whatever tracks play on the way there. */
   protected override hush(before: readonly Line[], frame: number): void {
-    if (!this.passing) super.hush(before, frame);
+    if (!this.skipping) super.hush(before, frame);
   }
 
   /** What it plays has been moved already when it comes by such a place again. */
   protected override stretch(moment: number, bpm: number): void {
-    if (!this.passing) super.stretch(moment, bpm);
+    if (!this.skipping) super.stretch(moment, bpm);
   }
 
   /** An end that it has come to may be called off. */

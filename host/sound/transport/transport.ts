@@ -357,7 +357,7 @@ export class Transport {
     const pattern = row ? patternOf(project, row.pattern) : (this.master.patternIn(project) ?? this.viewed);
     if (!pattern) return;
     this.master.forget();
-    this.master.apart = led && led.into * 4;
+    this.master.offset = led && led.into * 4;
     this.moves++;
     this.course.queued = null;
     this.course.cue = null;
