@@ -1,7 +1,6 @@
 /** Opens the built app in Chromium as a person would: with fingers, at a size, on a fresh profile. */
 import { type Browser, type BrowserContext, chromium, type Page } from 'playwright-core';
 import { afterAll, afterEach, inject } from 'vitest';
-import { pressAsAHand } from './aim';
 import { passQuickStart } from './quick_start';
 
 /**
@@ -101,7 +100,6 @@ export async function openApp(options: OpenOptions = {}): Promise<Opened> {
   const context = options.context ?? (await (await launch()).newContext({ viewport, hasTouch: true }));
   opened.add(context);
   const page = await context.newPage();
-  pressAsAHand(page);
   const errors: string[] = [];
   page.on('pageerror', (error) => errors.push(String(error)));
   page.on('console', (message) => {

@@ -2,7 +2,6 @@
 import type { Page } from 'playwright-core';
 import { onTestFinished } from 'vitest';
 import type { PelmatraApp } from '../app/shell/app';
-import { AIM_MS } from './aim';
 import { begun, type OpenOptions, openApp } from './app';
 import { type Fingers, touch } from './touch';
 
@@ -52,8 +51,6 @@ export async function openGrid(size: OpenOptions['size'], length: number, ...ent
     [length, entries] as const,
   );
   await drawn(page);
-  // The tracks have only just come.
-  await page.waitForTimeout(AIM_MS);
 
   const fingers = await touch(page);
   /** The middle of a column on screen, counted from 0; it may lie outside the row. */

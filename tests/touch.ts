@@ -18,6 +18,8 @@ export interface Fingers {
 }
 
 const LONG_ENOUGH_MS = 480;
+/** So soon and so near behind the tap before, a tap is the second one of a double tap. */
+const DOUBLE = { ms: 320, px: 30 };
 
 /** The middle of an element, once a hand has aimed at it. */
 export async function middleOf(target: Locator): Promise<{ x: number; y: number }> {
@@ -54,10 +56,14 @@ export async function touch(page: Page): Promise<Fingers> {
     fingers.delete(id);
     await send('touchEnd', [finger]);
   };
+  let last = { x: 0, y: 0, at: 0 };
   const tap: Fingers['tap'] = async (target, id = 1) => {
     const { x, y } = await middleOf(target);
+    const since = performance.now() - last.at;
+    if (Math.hypot(x - last.x, y - last.y) < DOUBLE.px) await page.waitForTimeout(Math.max(0, DOUBLE.ms - since));
     await down(id, x, y);
     await up(id);
+    last = { x, y, at: performance.now() };
   };
   const dragFrom = async (x: number, y: number, dx: number, dy: number, steps: number) => {
     await move(1, x + dx, y + dy, steps);

@@ -15,7 +15,6 @@ import {
   eventManager,
   listDialog,
   midiPatternAddress,
-  replaces,
   textEl,
   whenFree,
   wireDialogDismiss,
@@ -72,7 +71,6 @@ export class AppManageLists {
       whenFree(list, () => {
         if (byId(LIST_ID) !== overlay || move !== moves) return;
         reopen();
-        replaces(byId(LIST_ID), overlay);
       });
     const move = (_from: number, to: number) => {
       const id = idAt(to);

@@ -5,17 +5,7 @@ import { type Note, snapToScale, stepOverrideActive, type TrackId } from '../../
 import { installMixin, type PelmatraApp } from '../shell/app';
 import type { DenseStep, Slot } from '../store/compose';
 import { nextFrame } from '../store/next_frame';
-import {
-  appears,
-  arrowPairSide,
-  beatShadeClass,
-  byId,
-  createEl,
-  eventManager,
-  light,
-  midiNoteName,
-  textEl,
-} from '../ui';
+import { arrowPairSide, beatShadeClass, byId, createEl, eventManager, light, midiNoteName, textEl } from '../ui';
 import { type Cell, lastPage, type Page, type Piece, rowPieces, spanOwner } from './cell_geometry';
 
 /** Shared, so that the playhead allocates nothing for a track without lit cells. */
@@ -89,11 +79,9 @@ export class AppGrid {
     const context = this._stepRowContext(slot, container);
     const rows = document.createDocumentFragment();
     const drawable = Math.min(known, slot.tracks.length);
-    const tracks: (TrackId | null)[] = [];
     for (let pad = 0; pad < drawable; pad++) {
       const track = this._trackIdAt(pad);
       if (track !== null && track === this._provisionalPad) continue;
-      tracks.push(track);
       rows.append(this._buildStepRow(pad, context));
     }
     const empty = rows.childElementCount === 0;
@@ -104,15 +92,15 @@ export class AppGrid {
     container.append(rows);
 
     this._updateStepHighlight();
-    this._noteTracksDrawn(tracks, !this._scrollBack(container));
+    this._scrollBack(container);
     this._bindStepGrid(container);
     this._syncSidebarTargetClass();
     this._paintUndoFlash();
     this._noteStepsPainted(this._patternView('steps', this._viewPattern));
   }
 
-  /** To where the grid was before. False when it has become too short for that, and shows all tracks elsewhere. */
-  _scrollBack(this: PelmatraApp, container: HTMLElement): boolean {
+  /** To where the grid was before. */
+  _scrollBack(this: PelmatraApp, container: HTMLElement): void {
     const { _seqScrollTop: top, _seqScrollLeft: left } = this;
     const keep = () => {
       this._seqScrollTop = container.scrollTop;
@@ -123,20 +111,7 @@ export class AppGrid {
     if (top) container.scrollTop = top;
     if (left) container.scrollLeft = left;
     // Under an editor it cannot be scrolled, and comes back where it was.
-    if (!(top || left) || !container.checkVisibility()) return true;
-    keep();
-    return Math.max(top - this._seqScrollTop, left - this._seqScrollLeft) <= 1;
-  }
-
-  /** Where a track has come or gone, others stand in the place that somebody may have aimed at. */
-  _noteTracksDrawn(this: PelmatraApp, tracks: readonly (TrackId | null)[], scrolled: boolean): void {
-    const before = this._gridShown;
-    this._gridShown = { pattern: this._viewPattern, tracks };
-    if (before?.pattern !== this._viewPattern) return;
-    const moved = scrolled ? 0 : tracks.findIndex((track, pad) => track !== before.tracks[pad]);
-    if (moved < 0 || !tracks.slice(moved).some((track) => before.tracks.includes(track))) return;
-    const still = tracks.slice(0, moved).map((_, pad) => `.seq-pad-row[data-pad="${pad}"]`);
-    appears(byId('main-area'), ['.pads-row', '.kb-row', ...still].join());
+    if ((top || left) && container.checkVisibility()) keep();
   }
 
   _stepRowContext(this: PelmatraApp, slot: Slot, container: HTMLElement): StepRowContext {

@@ -6,8 +6,6 @@ import { installMixin, type PelmatraApp } from '../shell/app';
 import type { Redraw } from '../shell/fields';
 import {
   type ApplyToPoints,
-  appears,
-  byId,
   CurveEditor,
   type CurveEditorOptions,
   type CurveNode,
@@ -61,9 +59,6 @@ export class AppMainSurface {
     const graph = across && this._graphOpen;
     classList.toggle('auto-edit-mode', Boolean(editing));
     classList.toggle('graph-mode', graph);
-    const shown = editing || graph;
-    if (shown !== this._mainAreaShown) appears(byId('main-area'), '.pads-row, .kb-row');
-    this._mainAreaShown = shown;
   }
 
   /** A gesture on a curve whose points had changed under it; it wrote nothing. */

@@ -4,7 +4,7 @@
 import { padParamValue, type TrackId } from '../../vocabulary';
 import type { Onset } from '../engine/actions/samples';
 import { installMixin, type PelmatraApp } from '../shell/app';
-import { appears, byId, createEl, eventManager, type SelectButton, textEl } from '../ui';
+import { byId, createEl, eventManager, type SelectButton, textEl } from '../ui';
 import type { VoiceEditContext } from '../voice/voice_context';
 import { type SampleFacts, sampleFrameSelectShows } from './app_sample_surfaces';
 import { type Mark, type MarkId, SAMPLE_MARKS } from './marks';
@@ -142,7 +142,6 @@ export class AppSampleEditor {
       this._mkAreaClose(sheet, () => this._closeSampleEditor());
       createEl('div', { class: 'sample-sheet-editor' }, sheet);
       if (kind === 'region') createEl('div', { class: 'sample-sheet-controls sb-subsection' }, sheet);
-      appears(sheet);
       this._scheduleSidebarRender();
     }
     const [title, , editor] = sheet.children as HTMLCollectionOf<HTMLElement>;

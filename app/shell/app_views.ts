@@ -4,7 +4,6 @@ import { platform } from '../engine/platform';
 import { eventManager } from '../ui/event_manager';
 import { leaveField } from '../ui/focus';
 import { byId, cancelTopDialog, createEl, DIALOG_OVERLAY_SEL, type ElementId, light, textEl } from '../ui/html';
-import { appears } from '../ui/unseen';
 import { asView, installMixin, type PelmatraApp } from './app';
 import type { ViewName } from './fields';
 
@@ -53,7 +52,6 @@ export class AppViews {
     if (next !== 'sequencer') this._closeSidebar();
     const hadKeys = byId(SCREENS[left])?.contains(document.activeElement);
     this._applyViewVisibility();
-    appears(byId(SCREENS[next]));
     // What scrolls hears its keys at once, and the way back leads to the button that led here.
     if (next !== 'sequencer') byId(SCREENS[next])?.focus({ preventScroll: true });
     else if (hadKeys) byId('app-menu-btn')?.focus({ preventScroll: true });

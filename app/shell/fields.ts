@@ -209,8 +209,6 @@ export class GridFields {
   _highlightStepPainted: (number | null)[] = [];
   /** By track position: the cells drawn for each entry, by its first step. */
   _stepElByPad: (Map<number, Element[]> | null)[] = [];
-  /** What the grid was last drawn of, whole. */
-  _gridShown: { readonly pattern: PatternId | null; readonly tracks: readonly (TrackId | null)[] } | null = null;
   _seqScrollTop = 0;
   _seqScrollLeft = 0;
   _padHoldFired = false;
@@ -259,7 +257,6 @@ export class TrackMeterFields {
 /** The editors that may take the main area, one at a time, and what they keep drawn. */
 export class EditorFields {
   /** Which of them has it: what that was opened on, or `true` for the voice graph. */
-  _mainAreaShown: object | boolean = false;
   _automationEditState: { pattern: PatternId; track: TrackId; laneId: LaneId } | null = null;
   _automationEditContextKey: string | null = null;
   _autoCurveRedraws: Redraw[] = [];

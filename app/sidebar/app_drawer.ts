@@ -3,17 +3,12 @@
 
 import { clampTo } from '../../vocabulary';
 import { installMixin, type PelmatraApp } from '../shell/app';
-import { appears, byId, claimTouches, tabStops, uncovered } from '../ui';
+import { byId, claimTouches, endTyping, tabStops } from '../ui';
 
 /** Pixels sideways up to which a press on the handle is a tap. */
 const TAP_SLOP = 8;
 /** Pixels after which a press on the panel is judged, once: a close drag, or none of ours. */
 const SWIPE_SLOP = 10;
-
-/** A finger that swipes the panel away gets on by at least so much, every so often, until it lifts. */
-const SWIPE_PACE = { px: 24, ms: 150 };
-/** How close to its thumb a finger takes hold of a slider. */
-const THUMB_REACH = 28;
 
 /** What takes sideways drags for itself, and the strip that only scrolls. */
 const NO_SWIPE = 'input, select, textarea, button, canvas, svg, a, [contenteditable], .sidebar-gutter';
@@ -51,46 +46,6 @@ function follow(
   return letGo;
 }
 
-function takesThumb(slider: HTMLInputElement, { clientX }: PointerEvent): boolean {
-  const { left, width } = slider.getBoundingClientRect();
-  const [min, max] = [Number(slider.min), Number(slider.max)];
-  return Math.abs(left + (width * (slider.valueAsNumber - min)) / (max - min) - clientX) < THUMB_REACH;
-}
-
-/**
- * Who swipes the panel away may begin on a slider, and does not mean it. Away from its thumb a slider is only heard once
- * the finger has done something else: slowed down, gone another way, or lifted before it got far.
- */
-function spareSlider(panel: HTMLElement, slider: HTMLInputElement, press: PointerEvent): void {
-  const before = slider.value;
-  const doubt = new AbortController();
-  let dx = 0;
-  let lastDx = 0;
-  const settle = (meant: boolean) => {
-    doubt.abort();
-    clearInterval(pace);
-    if (!meant) slider.value = before;
-    else if (slider.value !== before) slider.dispatchEvent(new Event('input', { bubbles: true }));
-  };
-  const pace = setInterval(() => {
-    if (lastDx - dx < SWIPE_PACE.px) settle(true);
-    lastDx = dx;
-  }, SWIPE_PACE.ms);
-  const onPointer = ({ type, pointerId, clientX }: PointerEvent) => {
-    if (pointerId !== press.pointerId) return;
-    dx = clientX - press.clientX;
-    if (type === 'pointercancel') settle(false);
-    else if (type === 'pointerup') settle(dx > 0 || !carriesDrawer(dx, panel.offsetWidth));
-    else if (dx > SWIPE_SLOP) settle(true);
-  };
-  // Ahead of the slider's own listeners.
-  const early = { capture: true, signal: doubt.signal };
-  for (const type of ['pointermove', 'pointerup', 'pointercancel'] as const) {
-    panel.addEventListener(type, onPointer, early);
-  }
-  panel.addEventListener('input', (event) => event.target === slider && event.stopPropagation(), early);
-}
-
 /** Convenient, and not needed: a pointer that is gone already cannot be captured. */
 function capture(el: HTMLElement, { pointerId }: PointerEvent): void {
   try {
@@ -100,8 +55,6 @@ function capture(el: HTMLElement, { pointerId }: PointerEvent): void {
 
 const isOpen = () => document.body.classList.contains('sidebar-open');
 function setOpen(open: boolean): void {
-  // The handle goes to where nobody has seen it.
-  if (open !== isOpen()) appears(byId('sidebar-handle'));
   document.body.classList.toggle('sidebar-open', open);
   byId('sidebar-handle')?.setAttribute('aria-label', open ? 'Close panel' : 'Open panel');
   // The styles glide the rest of the way. A finger that still drags, as when Back closes the panel, has lost its hold.
@@ -118,18 +71,14 @@ export class AppDrawer {
   _openSidebar(this: PelmatraApp): void {
     const panel = byId('sidebar');
     const comes = this.portraitMode && !isOpen();
-    if (comes) appears(panel);
     setOpen(true);
     // The keys go along, from what it covers.
     if (comes && panel && document.activeElement?.closest(COVERED)) tabStops(panel)[0]?.focus({ preventScroll: true });
   }
 
-  /** `at`: when the finger lifted that closes it. On a slow phone that is long before now. */
-  _closeSidebar(this: PelmatraApp, at = performance.now()): void {
-    // Who presses there now has aimed at the panel.
-    if (this._drawerOpen()) {
-      for (const part of document.querySelectorAll(COVERED)) uncovered(part, this._drawerPanelWidth(), at);
-    }
+  _closeSidebar(this: PelmatraApp): void {
+    // Nobody types into what is out of sight.
+    if (this._drawerOpen()) endTyping();
     setOpen(false);
   }
 
@@ -162,9 +111,9 @@ export class AppDrawer {
     if (handle) handle.style.transform = `translateY(-50%) translateX(${panelTx + panelW}px)`;
   }
 
-  _drawerSettle(this: PelmatraApp, open: boolean, at?: number): void {
+  _drawerSettle(this: PelmatraApp, open: boolean): void {
     if (open) this._openSidebarPanel();
-    else this._closeSidebar(at);
+    else this._closeSidebar();
   }
 
   _bindSidebarHandle(this: PelmatraApp): void {
@@ -192,7 +141,7 @@ export class AppDrawer {
           furthest = Math.max(furthest, Math.abs(dx));
           this._drawerDragTo(clampTo(rest + dx, -width, 0), width);
         },
-        ({ clientX, type, timeStamp }) => {
+        ({ clientX, type }) => {
           const dx = clientX - press.clientX;
           if (!isDragged(handle)) return;
           // Taken away: the phone reads it as Back, and says so next.
@@ -200,7 +149,7 @@ export class AppDrawer {
           const tapped = furthest <= TAP_SLOP;
           const towardsOther = wasOpen ? dx < 0 : dx > 0;
           const turns = tapped || (towardsOther && carriesDrawer(dx, width));
-          this._drawerSettle(turns ? !wasOpen : wasOpen, timeStamp);
+          this._drawerSettle(turns ? !wasOpen : wasOpen);
         },
       );
     });
@@ -210,11 +159,6 @@ export class AppDrawer {
   _bindSidebarCloseSwipe(this: PelmatraApp): void {
     const panel = byId('sidebar');
     if (panel) claimTouches(panel, () => isDragged(panel));
-    panel?.addEventListener('pointerdown', (press) => {
-      const { target, pointerType } = press;
-      if (!this._drawerOpen() || pointerType !== 'touch' || !(target instanceof HTMLInputElement)) return;
-      if (target.type === 'range' && !takesThumb(target, press)) spareSlider(panel, target, press);
-    });
     panel?.addEventListener('pointerdown', (press) => {
       if (
         !this._drawerOpen() ||
@@ -243,9 +187,9 @@ export class AppDrawer {
           event.preventDefault();
           this._drawerDragTo(clampTo(dx, -width, 0), width);
         },
-        ({ clientX, timeStamp }) => {
+        ({ clientX }) => {
           const dx = clientX - press.clientX;
-          if (closing && isDragged(panel)) this._drawerSettle(!(dx < 0 && carriesDrawer(dx, width)), timeStamp);
+          if (closing && isDragged(panel)) this._drawerSettle(!(dx < 0 && carriesDrawer(dx, width)));
         },
       );
     });

@@ -4,7 +4,7 @@
 import type { KitId } from '../../vocabulary';
 import { installMixin, type PelmatraApp } from '../shell/app';
 import { nextFrame } from '../store/next_frame';
-import { appears, byId, createEl, enterField, eventManager, inNameOf, isPressed, redrawRows, textEl } from '../ui';
+import { byId, createEl, enterField, eventManager, inNameOf, isPressed, textEl } from '../ui';
 
 /** What a view is about to draw. Its instance is the one pattern, track or step that it shows. */
 export interface SidebarWhere {
@@ -30,7 +30,6 @@ export class AppSidebar {
     if (this._automationEditState && this._automationEditContextKey !== contextKey) this._exitAutomationEdit();
     if (this._sampleEditState && this._sampleEditContextKey !== contextKey) this._exitSampleEdit();
     // Read before the panel is emptied, which takes the offset to 0.
-    if (scrollKey !== this._sidebarScrollKey) appears(sidebar, '.sb-tabs');
     this._sidebarSavedScroll = scrollKey === this._sidebarScrollKey ? sidebar.scrollTop : 0;
     this._sidebarScrollKey = scrollKey;
     this._sidebarContextKey = contextKey;
@@ -151,13 +150,10 @@ export class AppSidebar {
 
   /** Asks no finger. A view whose subject is gone falls back by itself. */
   _drawSidebar(this: PelmatraApp, sidebar: HTMLElement): void {
-    const draw = () => {
-      if (this.sidebarMode === 'pad') this._renderSidebarPad(sidebar);
-      else if (this.sidebarMode === 'step') this._renderSidebarStep(sidebar);
-      else if (this.sidebarMode === 'pattern') this._renderSidebarPattern(sidebar);
-      else if (this.sidebarMode === 'project') this._renderSidebarProject(sidebar);
-    };
-    redrawRows(sidebar, '[data-id], .mod-paste-btn, .mod-add-btn, .auto-add-btn', draw);
+    if (this.sidebarMode === 'pad') this._renderSidebarPad(sidebar);
+    else if (this.sidebarMode === 'step') this._renderSidebarStep(sidebar);
+    else if (this.sidebarMode === 'pattern') this._renderSidebarPattern(sidebar);
+    else if (this.sidebarMode === 'project') this._renderSidebarProject(sidebar);
     if (this._isBehindEdits()) this._renderSidebarOnceKnown();
   }
 

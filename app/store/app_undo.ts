@@ -2,9 +2,8 @@
 
 import { KIT_FX_LEGACY_DEFAULTS, type PatternId, padParamValue, type TrackId } from '../../vocabulary';
 import { installMixin, type PelmatraApp } from '../shell/app';
-import { byId, type ElementId } from '../ui/html';
+import { bringIntoSight, byId, type ElementId } from '../ui/html';
 import type { Knob } from '../ui/knob';
-import { bringIntoSight } from '../ui/unseen';
 import { type Slice, sliceDiff, type UndoHit } from './undo_diff';
 import type { StoreEngine } from './views';
 

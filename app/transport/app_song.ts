@@ -13,7 +13,6 @@ import {
   eventManager,
   finderOf,
   isPressed,
-  redrawRows,
   textEl,
   wireDialogDismiss,
 } from '../ui';
@@ -46,7 +45,7 @@ export class AppSong {
     const shown = this._songShown();
     if (shown !== this._songDrawn || !view.firstElementChild) {
       this._songDrawn = shown;
-      redrawRows(view, '.song-row[data-row]', () => this._drawSong(view));
+      this._drawSong(view);
     }
     this._paintSongPointer();
   }

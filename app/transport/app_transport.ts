@@ -4,7 +4,7 @@
 import type { RemoteTransportEvent } from '../../vocabulary';
 import { busyPlaying } from '../engine/busy';
 import { installMixin, type PelmatraApp } from '../shell/app';
-import { appears, byId, type ElementId, eventManager, isUnseen, light, pressedAt } from '../ui';
+import { byId, type ElementId, eventManager, light, pressedAt } from '../ui';
 import { trailOf } from './playhead';
 
 export class AppTransport {
@@ -40,19 +40,18 @@ export class AppTransport {
     const menu = byId('app-menu');
     const button = byId('app-menu-btn');
     if (!menu || !button) return;
+    let openedAt = 0;
     button.addEventListener('click', (event) => {
       event.stopPropagation();
-      if (menu.classList.contains('hidden')) {
-        this._renderAppMenu(menu);
-        appears(menu);
-      }
+      openedAt = event.timeStamp;
+      if (menu.classList.contains('hidden')) this._renderAppMenu(menu);
       menu.classList.toggle('hidden');
     });
     document.addEventListener('click', (event) => {
       const { target } = event;
       // What surrounds the menu on the screen is a part of it. A finger that was down before means something else.
       const beside = target === menu || !menu.contains(target as Node);
-      if (beside && !button.contains(target as Node) && !isUnseen(menu, pressedAt(event))) menu.classList.add('hidden');
+      if (beside && !button.contains(target as Node) && pressedAt(event) > openedAt) menu.classList.add('hidden');
     });
   }
 

@@ -1,9 +1,7 @@
 // The one modal box of the app, and the small pieces that every dialog with a typed value shares.
 
 import { eventManager } from './event_manager';
-import { isChanged } from './focus';
 import { byId, cancelDialog, createEl, TYPED_INPUT, textEl, wireDialogDismiss } from './html';
-import { isUnseen } from './unseen';
 
 export interface DialogButton<T> {
   readonly label: string;
@@ -91,9 +89,8 @@ export function addDialogButtons(
 export function pressOnEnter(event: KeyboardEvent, press: () => void): void {
   if (event.key !== 'Enter') return;
   event.preventDefault();
-  const target = event.target as HTMLInputElement;
-  // The key that opened the dialog may still be down, and a second one still be for what was there before.
-  if (!event.repeat && (isChanged(target) || !isUnseen(target, event.timeStamp))) press();
+  // The key that opened the dialog may still be down.
+  if (!event.repeat) press();
 }
 
 /** Focuses a field with its text selected, so that typing replaces it. */

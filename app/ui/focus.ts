@@ -92,7 +92,7 @@ export function giveFocusBack(dialog: Element): void {
 const before = new WeakMap<HTMLInputElement, string>();
 
 /** Whether a field holds something else by now. */
-export const isChanged = (field: HTMLInputElement): boolean => before.has(field) && field.value !== before.get(field);
+const isChanged = (field: HTMLInputElement): boolean => before.has(field) && field.value !== before.get(field);
 
 /** The field that is typed in. */
 export function typedIn(): HTMLInputElement | null {

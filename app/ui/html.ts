@@ -57,6 +57,13 @@ export function light(button: Element | null | undefined, on: boolean, look = 'a
   button?.setAttribute('aria-pressed', String(on));
 }
 
+/** Through all scrollers that it lies in: their edges hide more than the window's. */
+export function bringIntoSight(el: Element | null): void {
+  el?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+  // The grid may be drawn anew, and scrolled back, before the browser tells it.
+  el?.closest('#steps-area')?.dispatchEvent(new Event('scroll'));
+}
+
 const ONE_CLASS = /^\.([A-Za-z]+[A-Za-z0-9-]*)$/;
 
 /** A single class answers the live collection, any other selector the matches of this moment, a list itself. */

@@ -19,5 +19,4 @@ export * from './range_input';
 export * from './redrawn';
 export * from './select_button';
 export * from './speaker';
-export * from './unseen';
 export * from './value_dialog';

@@ -3,17 +3,20 @@
 // stopped here, before anybody hears of it; one whose control was only redrawn still gets its click. Who redraws asks
 // `isPressed`, or leaves the waiting to `whenFree`.
 
-import { DOUBLE_TAP_MS } from './event_manager';
+import { DOUBLE_TAP_MS, LONG_PRESS_MS } from './event_manager';
 import { focusPressed } from './focus';
 import { isLone, tellOf } from './lone_touches';
 import { finderOf } from './redrawn';
-import { isUnseen } from './unseen';
 
 /** How far a finger may travel, on each axis, and still tap. */
 const TAP_SLOP = 12;
 /** The second tap of a double tap comes within this time and distance, and belongs to what the first one pressed. */
 const ECHO_MS = 300;
 const ECHO_PX = 24;
+/** A hand that goes on in one place is back there within this time, and within the shorter one about there. */
+const SERIES_MS = 1000;
+const LINE_MS = 350;
+const LINE_PX = 100;
 /** No finger gets further than this and back between two taps. */
 const REACH_PX = 200;
 /** A list still moves while its scroll events follow each other like this. */
@@ -49,6 +52,16 @@ interface Trace {
   readonly clientY?: number;
 }
 
+/** What a control looks like, and where it is. */
+interface Standing {
+  readonly look: string;
+  readonly surface: Element | null;
+  readonly left: number;
+  readonly top: number;
+  /** How far the lists around it are scrolled. */
+  readonly scrolled: number;
+}
+
 interface Press extends Landing {
   readonly finger: Finger;
   /** Its number among the presses of that finger. */
@@ -57,10 +70,11 @@ interface Press extends Landing {
   readonly target: Element;
   /** The control that it belongs to, as it is drawn by now. */
   readonly control: () => Element | null;
+  readonly stood: Standing;
   /** Means nothing to what lies there now. */
   readonly idle: boolean;
   touch: number | null;
-  /** Another finger was down too, so that the browser makes no click. */
+  /** Another finger was down too, or the browser aimed at something else, so that it makes no click. */
   shared: boolean;
   /** It did not travel, nor scroll. */
   still: boolean;
@@ -108,10 +122,39 @@ const misses = (press: Press, el: Element): boolean => !isSame(el, press) && !st
 
 const isNear = (press: Press, x: number, y: number): boolean => Math.hypot(press.x - x, press.y - y) < ECHO_PX;
 
-/** The tap of a double one that hits what the first has uncovered, or put in its place. */
+const scrolledBy = (el: Element | null): number => (el ? el.scrollTop + scrolledBy(el.parentElement) : 0);
+
+function standingOf(control: Element): Standing {
+  const { left, top } = control.getBoundingClientRect();
+  const look = `${control.localName}.${control.classList[0]}`;
+  return { look, surface: control.closest('body > *'), left, top, scrolled: scrolledBy(control) };
+}
+
+/** The second tap of a double one, where it hits what the first has uncovered, or put in its place. */
 function isEcho({ x, y, at }: Landing, target: Element): boolean {
-  const first = presses.findLast((press) => press.still && !press.idle && isNear(press, x, y));
-  return first !== undefined && at - (first.lifted ?? at) < ECHO_MS && misses(first, target);
+  // The other hand may play meanwhile.
+  const first = presses.findLast((press) => !isPlayed(press.target));
+  if (!first?.still || first.idle || !isNear(first, x, y) || !misses(first, target)) return false;
+  const away = at - (first.lifted ?? at);
+  const [before, now] = [first.stood, standingOf(controlAt(target))];
+  const isAlike = now.look === before.look && before.surface?.isConnected;
+  // At the end of a list rows come down under a finger that goes on removing them. They are spared once.
+  if (isAlike && now.scrolled < before.scrolled - 1) return away < SERIES_MS;
+  // The same button, whatever it says by now, or that of the next row, which has come up to the finger.
+  const isMeant = isAlike && Math.hypot(now.left - before.left, now.top - before.top) < 2;
+  return away < ECHO_MS && !isMeant;
+}
+
+const isPlayed = (el: Element | null): boolean => el !== null && el.closest('.kb-keys, .seq-steps') !== null;
+
+/** A hand that plays looks at nothing that the other one opens over its keys. */
+function playsOn({ kind, x, y, at }: Landing, target: Element): boolean {
+  const [last, before] = presses.filter((press) => isPlayed(press.target) && at - press.at < SERIES_MS).reverse();
+  if (kind !== 'touch' || !before || isPlayed(target) || isPlayed(document.elementFromPoint(last.x, last.y)))
+    return false;
+  // No hand that has been elsewhere is back so soon, or so exactly.
+  const isBack = at - (last.lifted ?? at) < LINE_MS && Math.hypot(last.x - x, last.y - y) < LINE_PX;
+  return isBack || isNear(last, x, y);
 }
 
 /** A touch on a list that glides only stops it. A slider knows itself whether it is slid. */
@@ -131,14 +174,16 @@ function fingerAt({ pointer, kind, x, y }: Landing, target: Element): Finger {
   return nearest && way(nearest) < REACH_PX ? nearest.finger : { presses: 0, tap: null };
 }
 
-function begin(landing: Landing, target: Element, idle: boolean): void {
+function begin(landing: Landing, target: Element, idle: boolean): Press {
   const finger = fingerAt(landing, target);
   const turn = ++finger.presses;
-  const control = finderOf(controlAt(target));
+  const control = controlAt(target);
+  const place = { control: finderOf(control), stood: standingOf(control) };
   const fresh = { touch: null, shared: false, still: true, claimed: false, clicked: false, lifted: null, over: false };
-  const press: Press = { ...landing, ...fresh, finger, turn, target, control, idle };
+  const press: Press = { ...landing, ...fresh, ...place, finger, turn, target, idle };
   presses = [...presses, press];
   if (idle) end(press);
+  return press;
 }
 
 function end(press: Press): void {
@@ -232,19 +277,41 @@ function onOtherClick(event: MouseEvent): void {
   if (event.target instanceof Element && event.target.closest('a[href^="#"]')) event.preventDefault();
 }
 
+/**
+ * What a finger means that has just landed: it knows where it goes. What was pressed before it is done first, and what
+ * glides has come.
+ */
+function hitBy({ pointerType, isTrusted, clientX, clientY, target }: PointerEvent): Element {
+  const owed = presses.filter(({ kind, at, lifted, over, target: { localName } }) => {
+    // A slider gets no click, nor does what was held.
+    return kind === 'touch' && localName !== 'input' && lifted !== null && lifted - at < LONG_PRESS_MS && !over;
+  });
+  const glides = [...document.querySelectorAll('#sidebar, #sidebar-handle')].flatMap((part) => part.getAnimations());
+  if (pointerType !== 'touch' || !isTrusted || owed.length + glides.length === 0) return target as Element;
+  for (const press of owed) click(press);
+  for (const glide of glides) glide.finish();
+  return document.elementFromPoint(clientX, clientY) ?? (target as Element);
+}
+
 function onDown(event: PointerEvent): void {
   const { pointerId: pointer, pointerType: kind, clientX: x, clientY: y, timeStamp: at, target } = event;
   if (event.button > 0 || !(event.isTrusted || isLone(pointer)) || !(target instanceof Element)) return;
+  const hit = hitBy(event);
+  const told = hit === target ? event : new PointerEvent('pointerdown', event);
   // The first of its kind: the lifts of all others were lost, and the focus goes from what a key is on.
   if (event.isPrimary) {
     endAll((press) => press.kind === kind || press.kind === 'key');
     panning = false;
   }
   if (kind === 'mouse') held = event;
-  const landing = { pointer, kind, x, y, at, sparesFocus: () => event.defaultPrevented };
-  const idle = isUnseen(target, at, x, y) || stopsGlide(landing, target) || isEcho(landing, target);
-  begin(landing, target, idle);
-  if (idle) event.stopPropagation();
+  const landing = { pointer, kind, x, y, at, sparesFocus: () => told.defaultPrevented };
+  const idle = stopsGlide(landing, hit) || isEcho(landing, hit) || playsOn(landing, hit);
+  const press = begin(landing, hit, idle);
+  if (idle || hit !== target) event.stopPropagation();
+  if (idle || hit === target) return;
+  press.shared = true;
+  hit.setPointerCapture(pointer);
+  hit.dispatchEvent(told);
 }
 
 const newestOf = (pointer: number): Press | undefined => presses.findLast((press) => press.pointer === pointer);
@@ -309,7 +376,8 @@ function onTouchStart(event: TouchEvent): void {
     if (press) press.touch = touch.identifier;
   }
   if (event.touches.length > 1) for (const press of presses) press.shared ||= press.lifted === null;
-  if (!isIdleTouch(event)) return;
+  const isHeard = ({ identifier }: Touch) => pressUnder(identifier)?.target === event.target;
+  if (!isIdleTouch(event) && [...event.changedTouches].some(isHeard)) return;
   event.stopPropagation();
   // A slider would follow the finger, heard or not.
   if (event.target instanceof HTMLInputElement && event.cancelable) event.preventDefault();

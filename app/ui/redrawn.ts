@@ -4,7 +4,7 @@
 const isLabel = (el?: Element): boolean => el?.localName === 'label' || el?.className === 'knob-label';
 
 /** What an element stands for. */
-export const idsOf = (el: Element): string => [el.id, ...Object.values((el as HTMLElement).dataset)].join('');
+const idsOf = (el: Element): string => [el.id, ...Object.values((el as HTMLElement).dataset)].join('');
 
 /** By what it stands for and what it is called. */
 function nameOf(el: Element): string {

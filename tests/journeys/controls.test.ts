@@ -8,7 +8,6 @@ import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import type * as Ui from '../../app/ui';
 // @ts-expect-error: what the commands begin with is plain JavaScript.
 import { serve } from '../../tools/serve.mjs';
-import { pressAsAHand } from '../aim';
 import { launch, SIZES } from '../app';
 import { type Fingers, middleOf, touch } from '../touch';
 
@@ -35,7 +34,6 @@ beforeAll(async () => {
   served = await serve(folder, 0);
   const context = await (await launch()).newContext({ viewport: SIZES.phone, hasTouch: true });
   page = await context.newPage();
-  pressAsAHand(page);
   await page.goto(new URL('tools/specimen/index.html#play', served.url).href);
   await page.waitForSelector('body[data-ready]');
   fingers = await touch(page);

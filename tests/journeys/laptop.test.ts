@@ -308,23 +308,19 @@ test('a long Enter opens a dialog, and does not answer it', async () => {
   expect([await page.locator('.knob-dialog-overlay').count(), await stored(page)]).toEqual([1, before]);
 });
 
-test.each([
-  ['', 1],
-  ['5', 0],
-])('an Enter as soon as a dialog is there, with "%s" typed, leaves %i open', async (typed, left) => {
+test('an Enter as soon as a dialog is there answers it', async () => {
   const { page } = await open();
-  await page.evaluate((text) => {
+  await page.evaluate(() => {
     void app._openNumberDialog({ title: 'Shift', label: 'Steps', value: 1, min: 0, max: 9 });
     return new Promise<void>((pressed) => {
       const press = () => {
-        if (text) document.execCommand('insertText', false, text);
         document.activeElement!.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }));
         pressed();
       };
       addEventListener('focusin', () => setTimeout(press), { once: true });
     });
-  }, typed);
-  expect(await page.locator('.knob-dialog-overlay').count()).toBe(left);
+  });
+  expect(await page.locator('.knob-dialog-overlay').count()).toBe(0);
 });
 
 test('a held key presses once, and nothing that has the focus after it', async () => {

@@ -3,7 +3,6 @@ import type { BrowserContext, Page } from 'playwright-core';
 import { expect, inject, test } from 'vitest';
 import type { PelmatraApp } from '../../app/shell/app';
 import { sumOf } from '../../host/engine/live/saves';
-import { AIM_MS } from '../aim';
 import { begun, launch, type OpenOptions, openApp } from '../app';
 
 declare const app: PelmatraApp;
@@ -137,10 +136,7 @@ test('what is typed when the page is left is there again', async () => {
   await page.reload();
   await back();
   await page.click('.seq-pad-btn');
-  // Nobody looks, types and has left in the same moment.
-  await page.waitForTimeout(AIM_MS);
   await page.fill('#sb-title-input', 'Thud');
-  await page.waitForTimeout(AIM_MS);
   await page.goto('about:blank');
   await page.goto(inject('origin'));
   await back();

@@ -2,7 +2,6 @@
 import type { Page } from 'playwright-core';
 import { describe, expect, test } from 'vitest';
 import type { PelmatraApp } from '../../app/shell/app';
-import { AIM_MS } from '../aim';
 import { atOnce, drawn, type Entry, openGrid, tapAt } from '../grid';
 import { middleOf } from '../touch';
 
@@ -570,20 +569,50 @@ test('the second tap on Close means nothing to the grid, and the next touch play
   await expect.poll(async () => (await entries()).length).toBe(1);
 });
 
-test('a press meant for the panel means nothing to the grid that its closing uncovers', async () => {
+test('one hand is heard at once in what has just opened, and where something has closed', async () => {
   const { page, fingers, at, entries } = await openGrid('phone', 16);
   await page.emulateMedia({ reducedMotion: 'reduce' });
-  await page.evaluate(() => app._openSidebarPanel());
+  const about = page.locator('#about-dialog');
+  const open = () => page.evaluate(() => void app._openAboutDialog());
+  await open();
+  const close = await middleOf(about.locator('.knob-dialog-btn'));
+  await page.keyboard.press('Escape');
+  await atOnce(page);
+  for (const place of [close, { x: 4, y: 4 }]) {
+    await open();
+    await tapAt(fingers, place);
+    await expect.poll(() => about.count()).toBe(0);
+  }
   const cell = await at(5);
-  await atOnce(page);
-  await page.evaluate(() => app._closeSidebar());
-  await tapAt(fingers, cell);
-  expect(await entries()).toEqual([]);
-  await page.waitForTimeout(300);
-  await atOnce(page);
+  await page.evaluate(() => {
+    app._openSidebarPanel();
+    app._closeSidebar();
+  });
   await tapAt(fingers, cell);
   await expect.poll(async () => (await entries()).length).toBe(1);
 });
+
+test.each([150, 400])(
+  'a thumb that plays every %i ms means nothing to what the other one opens over its keys',
+  async (pace) => {
+    const { page, fingers } = await openGrid('landscape', 16);
+    await page.evaluate(() => app._selectPad(app._trackIdAt(0)!));
+    const [more, key] = await Promise.all(
+      [page.locator('#sb-tab-Track-more'), page.locator('.kb-white').nth(6)].map((place) => middleOf(place)),
+    );
+    const play = async () => {
+      await tapAt(fingers, key);
+      await page.waitForTimeout(pace);
+    };
+    await play();
+    await play();
+    await fingers.down(2, more.x, more.y);
+    await fingers.up(2);
+    await page.waitForSelector('#action-menu');
+    await play();
+    expect(await page.locator('#action-menu').count()).toBe(1);
+  },
+);
 
 test('a switch whose rows have come into the panel is switched back by the next tap', async () => {
   const { page, fingers, tap } = await openGrid('landscape', 16, [2, 1]);
@@ -597,28 +626,7 @@ test('a switch whose rows have come into the panel is switched back by the next 
   await expect.poll(rows).toBe(0);
 });
 
-test('a press means nothing to what has just opened, wherever it lands, and counts a moment later', async () => {
-  const { page, fingers } = await openGrid('landscape', 16);
-  const about = page.locator('#about-dialog');
-  const open = () => page.evaluate(() => void app._openAboutDialog());
-  await open();
-  const close = await middleOf(about.locator('.knob-dialog-btn'));
-  await page.keyboard.press('Escape');
-  for (const place of [close, { x: 4, y: 4 }]) {
-    // Before it was there to be seen.
-    await atOnce(page);
-    await open();
-    await tapAt(fingers, place);
-    await drawn(page);
-    expect(await about.count()).toBe(1);
-    await page.waitForTimeout(300);
-    await atOnce(page);
-    await tapAt(fingers, place);
-    await expect.poll(() => about.count()).toBe(0);
-  }
-});
-
-describe('a tap means nothing to what has come under it, and counts a moment later, where', () => {
+describe('a tap counts for what has come under it a moment ago, where', () => {
   type Grid = Awaited<ReturnType<typeof openGrid>>;
   const depth = (page: Page) => page.evaluate(() => app._snap('history')!.undoDepth);
   const scrollTo = async (page: Page, top: number) => {
@@ -672,11 +680,6 @@ describe('a tap means nothing to what has come under it, and counts a moment lat
     await expect.poll(under).not.toBe(aimedAt);
     await drawn(page);
     const before = await depth(page);
-    await tapAt(fingers, place);
-    await drawn(page);
-    expect(await depth(page)).toBe(before);
-    await page.waitForTimeout(AIM_MS);
-    await atOnce(page);
     await tapAt(fingers, place);
     await expect.poll(() => depth(page)).toBe(before + 1);
   });

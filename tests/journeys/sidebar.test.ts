@@ -104,17 +104,16 @@ test('upright, the drawer follows a tap, a drag and a swipe', async () => {
   expect(errors).toEqual([]);
 });
 
-test('a swipe across a slider moves nothing, a tap, its thumb and a slow finger do', async () => {
+test('a slider follows each finger, and the drawer around it none', async () => {
   const { page, errors, fingers, depth } = await openPanel('smallPhone');
   await fingers.tap(page.locator('#sidebar-handle'));
   const bpm = page.locator('.sb-range-wrap:has(.sb-range-label:text-is("BPM"))');
   const { y } = await middleOf(bpm.locator('input'));
   const { x, width } = (await bpm.locator('input').boundingBox())!;
-  const slide = async (from: number, dx: number, rests = 0) => {
+  const slide = async (from: number, dx: number) => {
     const before = await page.evaluate(() => app._curSlot.bpm);
     await fingers.down(1, x + width * from, y);
     if (dx) await fingers.move(1, x + width * from + dx, y, 8);
-    await page.waitForTimeout(rests);
     await fingers.up(1);
     await drawn(page);
     const after = await page.evaluate(() => app._curSlot.bpm);
@@ -125,13 +124,12 @@ test('a swipe across a slider moves nothing, a tap, its thumb and a slow finger 
     return after - before;
   };
   const from = await depth();
-  expect(await slide(0.9, -200), 'a swipe').toBe(0);
-  expect(await depth()).toBe(from);
   expect(await slide(0.9, 0), 'a tap').toBeGreaterThan(60);
-  expect(await slide(0.9, -200), 'from the thumb').toBeLessThan(-60);
-  expect(await slide(0.95, -150, 400), 'a finger that comes to rest').not.toBe(0);
-  expect(await slide(0.1, 150), 'to the right').toBeGreaterThan(0);
+  expect(await slide(0.9, -200), 'to the left').toBeLessThan(-60);
+  expect(await slide(0.1, 150), 'to the right, away from the thumb').toBeGreaterThan(0);
+  expect(await slide(0.9, -250), 'to the left, away from the thumb').toBeLessThan(0);
   expect(await depth()).toBe(from + 4);
+  expect(await page.evaluate(() => app._drawerOpen())).toBe(true);
   expect(errors).toEqual([]);
 });
 

@@ -161,46 +161,29 @@ test('a tap right behind a drag means the row that it touches', async () => {
   await expect.poll(() => arranged(page)).toEqual([ids[1], ids[2], ids[0]]);
 });
 
-test('a ✕ that has moved under a quick finger removes nothing, and one that stays there removes row after row', async () => {
+test('a finger that stays on a ✕ removes row after row, however quick it is', async () => {
   const { page, fingers } = await openSong();
   const ids = await fillSong(page, 5);
-  const crosses = [0, 2].map((place) => middleOf(row(page, place).getByLabel('Remove entry')));
-  const [first, third] = await Promise.all(crosses);
+  const first = await middleOf(row(page, 0).getByLabel('Remove entry'));
   await atOnce(page);
-  await tapAt(fingers, first);
-  await page.waitForSelector(`.song-row[data-row="${ids[0]}"]`, { state: 'detached' });
-  await tapAt(fingers, third);
-  await settled(page);
-  expect(await arranged(page)).toEqual(ids.slice(1));
-  for (const left of [3, 2, 1]) {
-    await page.waitForTimeout(310);
-    await atOnce(page);
+  for (const left of [4, 3, 2, 1]) {
     await tapAt(fingers, first);
     await expect.poll(() => drawn(page)).toEqual(ids.slice(-left));
   }
 });
 
-test('at the end of a long song a finger that stays on a ✕ removes one row, and none of those that come down', async () => {
+test('at the end of a long song the row that comes down under a finger on its ✕ is spared once', async () => {
   const { page, fingers } = await openSong();
   const ids = await fillSong(page, 14);
   await page.$eval('#song-view', (view) => view.scrollTo(0, view.scrollHeight));
   const cross = await middleOf(row(page, 10).getByLabel('Remove entry'));
   await atOnce(page);
-  await tapAt(fingers, cross);
-  const left = ids.toSpliced(10, 1);
-  await expect.poll(() => drawn(page)).toEqual(left);
-  for (let tap = 0; tap < 2; tap++) {
-    await page.waitForTimeout(310);
-    await atOnce(page);
+  for (const left of [13, 13, 12]) {
     await tapAt(fingers, cross);
+    await settled(page);
+    expect(await drawn(page)).toHaveLength(left);
   }
-  await settled(page);
-  expect(await arranged(page)).toEqual(left);
-  // Whoever has looked again means the row that is there now.
-  await page.waitForTimeout(800);
-  await atOnce(page);
-  await tapAt(fingers, cross);
-  await expect.poll(() => drawn(page)).toHaveLength(12);
+  expect(await arranged(page)).toEqual(ids.toSpliced(9, 2));
 });
 
 test('what is being typed outlives the table around it', async () => {

@@ -1,6 +1,6 @@
 /**
- * Two quick taps where one was meant, and two thumbs where one opens what the other then lands on: whatever the first tap
- * opens, closes or puts in its place, the second means nothing to it. The walk finds what there is to tap by itself, screen
+ * Two quick taps where one was meant: whatever the first opens, closes or puts in its place, the second means nothing to it.
+ * One that goes elsewhere counts, as soon as there is something to tap. The walk finds what there is to tap by itself, screen
  * by screen. The setting WALK makes it try every control, and not one of each kind.
  */
 import type { Page } from 'playwright-core';
@@ -97,8 +97,6 @@ function walker() {
   };
   let project = '';
   let tabs: Pick<PelmatraApp, '_patternSidebarTab' | '_padSidebarTabByTrack'>;
-  let turnedAt = 0;
-  let turning: Promise<void>;
   const touched: { readonly type: string; readonly at: number }[] = [];
   for (const type of ['pointerdown', 'pointerup']) {
     addEventListener(type, ({ timeStamp }) => touched.push({ type, at: timeStamp }), true);
@@ -111,21 +109,23 @@ function walker() {
       const { _patternSidebarTab, _padSidebarTabByTrack } = app;
       tabs = { _patternSidebarTab, _padSidebarTabByTrack: new Map(_padSidebarTabByTrack) };
     },
-    /** Before a press: whether all is as it was, and from here on when there is something else to be seen. */
+    /** Before a press: whether all is as it was. */
     stands(from: string) {
       // A tap that came too late may have chosen another one.
       Object.assign(app, tabs, { _padSidebarTabByTrack: new Map(tabs._padSidebarTabByTrack) });
-      if (screen() !== from) return false;
-      turning = (async () => {
-        for (let looks = 0; looks < 100 && screen() === from; looks++)
-          await new Promise((next) => setTimeout(next, 10));
-        turnedAt = performance.now();
-      })();
-      return true;
+      return screen() === from;
     },
-    turned: () => turning,
-    /** How long that had been there when the newest tap came. */
-    seenFor: () => touched.at(-2)!.at - turnedAt,
+    /** Where a control lies, as soon as it is there and at rest. */
+    async comes(wanted: string) {
+      for (let looks = 0, before = ''; looks < 100; looks++) {
+        const control = controls().find(({ key }) => key === wanted);
+        const at = control ? place(control.el) : null;
+        if (at && JSON.stringify(at) === before) return at;
+        before = JSON.stringify(at);
+        await new Promise(requestAnimationFrame);
+      }
+      return null;
+    },
     screen,
     settled,
     /** Its items by their order: what is made anew has new ids. */
@@ -190,9 +190,6 @@ function walker() {
 
 const GAPS = [60, 90, 130, 170, 210, 240];
 const LONGEST_GAP = 280;
-/** So long after something has opened the other thumb lands on it, and so late it may come on a busy machine. */
-const MEANWHILE = [20, 60, 100, 140, 180];
-const STILL_UNSEEN = 240;
 const AIM_MS = 320;
 
 async function tryEverything(page: Page): Promise<{ tried: number; faults: string[] }> {
@@ -210,9 +207,9 @@ async function tryEverything(page: Page): Promise<{ tried: number; faults: strin
   const faults: string[] = [];
   let tried = 0;
   let last = { x: 0, y: 0, at: 0 };
-  const tap = async ({ x, y }: Place, finger = 1) => {
-    await fingers.down(finger, x, y);
-    await fingers.up(finger);
+  const tap = async ({ x, y }: Place) => {
+    await fingers.down(1, x, y);
+    await fingers.up(1);
     last = { x, y, at: Date.now() };
   };
   const look = () =>
@@ -295,25 +292,23 @@ async function tryEverything(page: Page): Promise<{ tried: number; faults: strin
       else if (twice && twice.screen !== once.screen && twice.screen !== here.screen)
         faults.push(`${story}, ${gap} ms: ${twice.screen} and not ${once.screen}`);
 
-      const other = opened[tried % opened.length];
-      const later = MEANWHILE[tried++ % MEANWHILE.length];
-      const disturbed =
-        other &&
-        (await both(here.screen, road, key, async () => {
-          await page.evaluate(() => walk.turned());
-          await page.waitForTimeout(later);
-          await tap(other, 2);
-          return (await page.evaluate(() => walk.seenFor())) > STILL_UNSEEN;
-        }));
-      if (disturbed && isOther(disturbed)) await lookAgain();
-      if (disturbed && isOther(disturbed))
-        faults.push(`${story}, and ${later} ms later ${other.key}: ${disturbed.screen} and not ${once.screen}`);
+      const other = opened[tried++ % opened.length];
+      if (!other || Math.hypot(other.x - at.x, other.y - at.y) < 30) continue;
+      const goOn = (pause: number) =>
+        both(here.screen, road, key, async () => {
+          await page.waitForTimeout(pause);
+          const there = await page.evaluate((wanted) => walk.comes(wanted), other.key);
+          if (there) await tap(there);
+        });
+      const [quick, calm] = [await goOn(0), await goOn(AIM_MS)];
+      if (quick && calm && (quick.screen !== calm.screen || quick.document !== calm.document))
+        faults.push(`${story}, and at once ${other.key}: ${quick.screen} and not ${calm.screen}`);
     }
   }
   return { tried, faults };
 }
 
-test('a second tap, by the same thumb or the other, means nothing to what the first one opened', async () => {
+test('a second tap means nothing to what the first one opened where it was, and counts everywhere else', async () => {
   const walked = (['smallPhone', 'landscape'] as const).map(async (size) => {
     const { page } = await openApp({ size });
     await begun(page);

@@ -92,9 +92,6 @@ const freePort = () =>
 
 export const OPENERS = { Firefox: openFirefox, WebKit: openWebKit };
 
-/** The page takes no press on what has come onto the screen in less time. */
-const AIM_MS = 320;
-
 /** A page as one person with a mouse sees it. */
 export class Window {
   constructor(command) {
@@ -132,7 +129,7 @@ export class Window {
 
   /** Presses what matches, holds the text and can be seen, once a hand has aimed at it. */
   async press(selector, text = '') {
-    const place = await this.waitFor(text || selector, () => this.run(aimAt, selector, text, AIM_MS));
+    const place = await this.waitFor(text || selector, () => this.run(aimAt, selector, text));
     const press = [
       { type: 'pointerMove', duration: 0, ...place },
       { type: 'pointerDown', button: 0 },
@@ -150,8 +147,8 @@ export class Window {
   }
 }
 
-/** Where the element lies once it has lain there bare for as long as a hand aims, null when it is not there or moved. */
-async function aimAt(selector, text, aimMs) {
+/** Where the element lies bare and at rest, null when it is not there or moves. */
+async function aimAt(selector, text) {
   const look = () => {
     const found = [...document.querySelectorAll(selector)].findLast(
       (el) => el.textContent.includes(text) && el.getClientRects().length > 0 && !el.matches(':disabled'),
@@ -164,10 +161,7 @@ async function aimAt(selector, text, aimMs) {
     return found.contains(document.elementFromPoint(x, y)) ? { found, x, y } : null;
   };
   const aimed = look();
-  for (const begun = performance.now(); aimed && performance.now() - begun < aimMs; ) {
-    await new Promise((next) => setTimeout(next, 20));
-    const now = look();
-    if (now?.found !== aimed.found || now.x !== aimed.x || now.y !== aimed.y) return null;
-  }
-  return aimed && { x: aimed.x, y: aimed.y };
+  await new Promise(requestAnimationFrame);
+  const now = look();
+  return now && now.found === aimed?.found && now.x === aimed.x && now.y === aimed.y ? { x: now.x, y: now.y } : null;
 }

@@ -1,7 +1,6 @@
 // One finger that picks what it touches at random among what can be touched, and remembers it for whoever looks for a fault.
 
 import type { Page } from 'playwright-core';
-import { AIM_MS } from '../../tests/aim';
 import { type Fingers, touch } from '../../tests/touch';
 
 export type Random = () => number;
@@ -102,11 +101,6 @@ export async function handOn(page: Page, random: Random): Promise<Hand> {
       // What was asked for may take its time to open.
       for (let wait = 0; label && !spot && wait < 20; wait++) {
         await page.waitForTimeout(100);
-        spot = await look(part, CONTROLS, label, share);
-      }
-      // And is aimed at, for it has just come.
-      if (label && spot) {
-        await page.waitForTimeout(AIM_MS);
         spot = await look(part, CONTROLS, label, share);
       }
       if (!spot) return null;

@@ -5,7 +5,6 @@ import { availableParallelism, loadavg } from 'node:os';
 import type { Browser, Page } from 'playwright-core';
 import type { PelmatraApp } from '../../app/shell/app';
 import { FILE_FOLDER_KINDS } from '../../app/shell/file_kinds';
-import { AIM_MS } from '../../tests/aim';
 import { passQuickStart } from '../../tests/quick_start';
 import { type Hand, handOn, OVERLAYS, pickFrom, randomFrom } from './hand';
 import { VISITS, type Visit } from './visits';
@@ -75,8 +74,8 @@ async function visit(page: Page, hand: Hand, { open, press = [], part = OVERLAYS
   await page.evaluate(open, hand.random());
   for (const label of press) await hand.touch('body', label);
   for (let count = 0; count < tries; count++) {
-    // Now and then too soon for what has just come, as quick fingers are.
-    await page.waitForTimeout(1.5 * AIM_MS * hand.random());
+    // Now and then at once, as quick fingers do.
+    await page.waitForTimeout(480 * hand.random());
     const spot = await hand.touch(part);
     if (!spot || !onlyLook) continue;
     if (await overlays(page)) await page.keyboard.press('Escape');
