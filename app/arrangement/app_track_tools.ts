@@ -10,9 +10,6 @@ import {
 } from '../../vocabulary';
 import { installMixin, type PelmatraApp } from '../shell/app';
 
-/** In ms: a measurement that is over sooner is never seen. */
-const PATIENCE = 500;
-
 export class AppTrackTools {
   async _normalizeVoiceLevel(this: PelmatraApp, track: TrackId): Promise<void> {
     const gone = () => this._emitMissed('measureVoiceLevel', 'track', track);
@@ -47,23 +44,8 @@ export class AppTrackTools {
   }
 
   /** Null when the player would not wait for it: no answer comes over what is done instead. */
-  async _measureVoiceLevel(this: PelmatraApp, track: TrackId): Promise<VoiceLevel | null> {
-    const measured = this.engine.measureVoiceLevel(track);
-    const waited = new Promise<null>((over) => setTimeout(over, PATIENCE, null));
-    const soon = await Promise.race([measured, waited]);
-    if (soon) return soon;
-    return this._openDialog<VoiceLevel | null>({
-      title: 'Normalize level',
-      message: 'Measuring…',
-      body: (_box, close) => {
-        measured.then(close, (error) => {
-          close(null);
-          throw error;
-        });
-      },
-      buttons: [{ label: 'Cancel', value: null }],
-      cancel: null,
-    });
+  _measureVoiceLevel(this: PelmatraApp, track: TrackId): Promise<VoiceLevel | null> {
+    return this._openWaitDialog(this.engine.measureVoiceLevel(track), 'Normalize level', 'Measuring…');
   }
 
   async _shiftTrackStepsDialog(this: PelmatraApp, pattern: PatternId, track: TrackId): Promise<void> {

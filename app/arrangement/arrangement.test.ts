@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import type { PelmatraApp } from '../shell/app';
+import { AppDialogs } from '../shell/app_dialogs';
 import { AppActionMenus, type MenuItem } from './app_action_menus';
 import { AppPatterns } from './app_patterns';
 import { AppTrackTools } from './app_track_tools';
@@ -73,7 +74,8 @@ test.each([
   vi.useFakeTimers();
   const _openDialog = vi.fn();
   const measureVoiceLevel = () => new Promise((done) => setTimeout(done, ms, { ok: true }));
-  const view = viewOf({ engine: { measureVoiceLevel }, _openDialog });
+  const { _openWaitDialog } = AppDialogs.prototype;
+  const view = viewOf({ engine: { measureVoiceLevel }, _openDialog, _openWaitDialog });
   void AppTrackTools.prototype._measureVoiceLevel.call(view, 'pad1');
   await vi.advanceTimersByTimeAsync(1000);
   vi.useRealTimers();

@@ -38,7 +38,12 @@ export class AppProjects {
   /** Whether the project may be thrown away. `letGo`: the user has said so already. */
   async _mayGo(this: PelmatraApp, letGo = false): Promise<boolean> {
     // What is still being written would end with the page, and counts as unsaved until it is there.
-    await allDone();
+    const written = await this._openWaitDialog(
+      allDone(),
+      'Still saving',
+      'This goes on as soon as the file is written.',
+    );
+    if (!written) return false;
     // A knob turned a moment ago counts, and so does a name.
     this._sendAllInHand();
     return !(await this.engine.unsavedChanges()) || letGo || this._askUnsaved();

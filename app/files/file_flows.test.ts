@@ -6,6 +6,7 @@ import { fileStorePlugin } from '../engine/file_store_plugin';
 import type { Exec } from '../engine/platform';
 import { PelmatraApp } from '../shell/app';
 import { viewFields } from '../shell/fields';
+import '../shell/app_dialogs';
 import { FileBrowser } from './file_browser';
 import type { Location } from './file_store';
 import './app_export';
@@ -13,6 +14,7 @@ import './app_files';
 import './app_open_with';
 import './app_projects';
 import './app_render';
+import { underWay } from './under_way';
 
 const RATE = 48000;
 const LIMIT = 180 * RATE;
@@ -139,6 +141,36 @@ test.each<[string, wish: 'save' | 'discard', meanwhile: () => void, questions: n
   const begun = vi.fn();
   await view._confirmIfUnsaved(begun);
   expect([asked.mock.calls.length, begun.mock.calls.length]).toEqual([questions, 2 - questions]);
+});
+
+test('New says that it waits for a file that is being written, and whoever plays on calls it off', async () => {
+  vi.useFakeTimers();
+  answers.unsavedChanges = JSON.stringify({ changed: false });
+  Object.defineProperty(view, '_sendAllInHand', { value: () => {} });
+  let callOff = () => {};
+  view._openDialog = ({ title, cancel }) => {
+    told.push(String(title));
+    return new Promise((answer) => {
+      callOff = () => answer(cancel);
+    });
+  };
+  let written = () => {};
+  void underWay(
+    new Promise<void>((done) => {
+      written = done;
+    }),
+  );
+  const begun = vi.fn();
+  const wish = view._confirmIfUnsaved(begun);
+  await vi.advanceTimersByTimeAsync(1000);
+  vi.useRealTimers();
+  expect(told).toEqual(['Still saving']);
+  callOff();
+  await wish;
+  written();
+  expect(begun).not.toHaveBeenCalled();
+  await view._confirmIfUnsaved(begun);
+  expect(begun).toHaveBeenCalledOnce();
 });
 
 test.each([

@@ -15,6 +15,7 @@ export async function underWay<T>(work: Promise<T>): Promise<T> {
 }
 
 /** Also with what has begun meanwhile. */
-export async function allDone(): Promise<void> {
+export async function allDone(): Promise<true> {
   while (works.size > 0) await Promise.allSettled(works);
+  return true;
 }

@@ -18,6 +18,9 @@ export interface NumberQuestion {
   readonly okLabel?: string;
 }
 
+/** In ms: a wait that is over sooner is never seen. */
+const PATIENCE = 500;
+
 const overlayOf = (box: Element): Element => box.closest('.knob-dialog-overlay') ?? box;
 
 export class AppDialogs {
@@ -60,6 +63,24 @@ export class AppDialogs {
         },
       ],
       cancel: false,
+    });
+  }
+
+  /** Waits for a work, and says so where that takes a while. Null when the player would not wait. */
+  async _openWaitDialog<T>(this: PelmatraApp, work: Promise<T>, title: string, message: string): Promise<T | null> {
+    const waited = new Promise<false>((over) => setTimeout(over, PATIENCE, false));
+    if (await Promise.race([work.then(() => true), waited])) return work;
+    return this._openDialog<T | null>({
+      title,
+      message,
+      body: (_box, close) => {
+        work.then(close, (error) => {
+          close(null);
+          throw error;
+        });
+      },
+      buttons: [{ label: 'Cancel', value: null }],
+      cancel: null,
     });
   }
 

@@ -256,7 +256,6 @@ export class TrackMeterFields {
 
 /** The editors that may take the main area, one at a time, and what they keep drawn. */
 export class EditorFields {
-  /** Which of them has it: what that was opened on, or `true` for the voice graph. */
   _automationEditState: { pattern: PatternId; track: TrackId; laneId: LaneId } | null = null;
   _automationEditContextKey: string | null = null;
   _autoCurveRedraws: Redraw[] = [];
