@@ -95,7 +95,7 @@ const growl: Voice = {
     voiceSustain: 0.85,
     voiceRelease: 0.12,
     portamentoTime: 0.08,
-    gain: 0.27,
+    gain: 0.25,
   },
   envs: [{ target: 'filter2Freq', depth: 0.2, attack: 0.08, decay: 0.9, sustain: 0.4, release: 0.2, velocity: 0.9 }],
   lfos: [

@@ -69,7 +69,7 @@ const seven: Voice = {
     portamentoTime: 0.05,
     delaySend: 0.18,
     reverbSend: 0.2,
-    gain: 0.315,
+    gain: 0.3,
   },
   envs: [{ target: 'filterFreq', depth: 0.16, attack: 0.002, decay: 0.5, sustain: 0.3, release: 0.3, velocity: 0.7 }],
 };
