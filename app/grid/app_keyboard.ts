@@ -114,7 +114,10 @@ export class AppKeyboard {
   _kbAccentTap(this: PelmatraApp, tap?: MouseEvent): void {
     this.kbAccent = !this.kbAccent;
     this._kbAccentChanged();
-    if (isDoubleTap(tap, 'accent')) this._openAccentDialog();
+    if (!isDoubleTap(tap, 'accent')) return;
+    // A third one begins anew.
+    isDoubleTap(tap, 'its dialog');
+    this._openAccentDialog();
   }
 
   _kbAccentChanged(this: PelmatraApp): void {

@@ -79,13 +79,13 @@ export class HeldScroll {
     };
   }
 
-  /** A finger that sets out sideways means what it lies on, like a slider. One that scrolls is taken from that. */
+  /** One that scrolls is taken from what it lies on. Sideways it means that; on a slider for good. */
   private decide(claim: Claim, touch: Touch): boolean {
     const across = Math.abs(touch.clientX - claim.startX);
     const along = Math.abs(touch.clientY - claim.startY);
     if (Math.max(across, along) < SLOP_PX) return false;
     if (across > along) {
-      this.claim = null;
+      if (touch.target instanceof HTMLInputElement) this.claim = null;
       return false;
     }
     claim.scrolling = true;

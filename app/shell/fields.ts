@@ -195,8 +195,6 @@ export class TransportFields {
   _padsDrawn = '';
   /** What the song view was drawn from last; null when it must be drawn again whatever it shows. */
   _songDrawn: string | null = null;
-  /** A render waits until the song view is out of the player's hands. */
-  _songRenderWaits = false;
 }
 
 export class GridFields {
@@ -231,8 +229,6 @@ export class SidebarFields {
   _bootSidebarPending = true;
   _patternSidebarTab: 'pattern' | 'kit' = 'pattern';
   _sidebarRenderPending = false;
-  /** The rebuild has found a finger on the panel. */
-  _sidebarWaits = false;
   _padSidebarTabByTrack = new Map<TrackId, 'track' | 'voice'>();
   _sidebarScrollKey: string | null = null;
   _sidebarContextKey: string | null = null;

@@ -4,7 +4,7 @@
 import type { KitId } from '../../vocabulary';
 import { installMixin, type PelmatraApp } from '../shell/app';
 import { nextFrame } from '../store/next_frame';
-import { byId, createEl, enterField, eventManager, inNameOf, isPressed, textEl } from '../ui';
+import { byId, createEl, enterField, eventManager, inNameOf, isPressed, textEl, whenFree } from '../ui';
 
 /** What a view is about to draw. Its instance is the one pattern, track or step that it shows. */
 export interface SidebarWhere {
@@ -19,6 +19,15 @@ export interface TitleField {
   /** Handed the trimmed name, which may be empty. */
   readonly apply: (name: string) => void;
 }
+
+/** Controls of the panel. Upright, some of a sample's stand on its sheet. */
+const HELD = ':is(#sidebar, .sample-sheet-controls) :is(a, button, input, textarea, select-button, label, svg)';
+
+/**
+ * Nothing takes a control from under the finger, nor a button from under a slow click: no late answer, no music that moves
+ * on, and no other thumb that sets steps meanwhile.
+ */
+const inHand = () => isPressed(document.body, HELD);
 
 export class AppSidebar {
   /** Comes before anything is added to the panel; `_sidebarEndRender` comes last. */
@@ -144,7 +153,7 @@ export class AppSidebar {
 
   /** Whoever wants the panel drawn anew asks here or books it: both wait for the finger that is on it. */
   _renderSidebar(this: PelmatraApp, sidebar: HTMLElement): void {
-    if (this.sidebarMode === 'pad' || this._sidebarInHand(sidebar)) this._scheduleSidebarRender();
+    if (this.sidebarMode === 'pad' || inHand()) this._scheduleSidebarRender();
     else this._drawSidebar(sidebar);
   }
 
@@ -170,13 +179,17 @@ export class AppSidebar {
       this._sidebarRenderPending = false;
       const sidebar = byId('sidebar');
       if (!sidebar) return;
-      const waited = this._sidebarWaits;
-      this._sidebarWaits = this._sidebarInHand(sidebar);
-      // The finger may go on to the name.
-      if (this._sidebarWaits) this._scheduleUnaskedSidebarRender();
-      // Drawn now, the control would fall back for a moment from where the finger has left it.
-      else if (waited && this._isBehindEdits()) this._renderSidebarOnceKnown();
-      else this._drawSidebar(sidebar);
+      if (!inHand()) {
+        this._drawSidebar(sidebar);
+        return;
+      }
+      const draw = () => {
+        // At once, the control would fall back for a moment from where the finger has left it.
+        if (this._isBehindEdits()) this._renderSidebarOnceKnown();
+        // The finger may go on to the name.
+        else this._scheduleUnaskedSidebarRender();
+      };
+      whenFree(document.body, draw, HELD);
     });
   }
 
@@ -185,15 +198,6 @@ export class AppSidebar {
     const title = byId('sb-title-input');
     if (title && title === document.activeElement) title.onblur = () => this._scheduleSidebarRender();
     else this._scheduleSidebarRender();
-  }
-
-  /**
-   * Nothing takes a control from under the finger, nor a button from under a slow click: no late answer, no music that moves
-   * on, and no other thumb that sets steps meanwhile.
-   */
-  _sidebarInHand(this: PelmatraApp, sidebar: HTMLElement): boolean {
-    // Upright, some of a sample's controls stand on its sheet.
-    return [sidebar, document.querySelector('.sample-sheet-controls')].some((panel) => panel && isPressed(panel));
   }
 }
 

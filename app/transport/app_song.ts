@@ -3,7 +3,6 @@
 
 import type { EditName, Edits, PatternId, RowId, SongRow, TrackId } from '../../vocabulary';
 import { installMixin, type PelmatraApp } from '../shell/app';
-import { nextFrame } from '../store/next_frame';
 import {
   addDialogButtons,
   attachListReorder,
@@ -12,8 +11,8 @@ import {
   createEl,
   eventManager,
   finderOf,
-  isPressed,
   textEl,
+  whenFree,
   wireDialogDismiss,
 } from '../ui';
 import { replaceAround, SONG_COLUMNS, songCells, songNumberField, songTracksLabel, typedNumber } from './song_table';
@@ -38,10 +37,11 @@ export class AppSong {
   _renderSongView(this: PelmatraApp): void {
     const view = byId('song-view');
     if (!view) return;
-    if (this._songInHand(view)) {
-      this._renderSongLater();
-      return;
-    }
+    // A late answer must not take a row from under the finger that drags it, nor a button from under a slow click.
+    whenFree(view, () => this.songViewActive && this._drawSongView(view));
+  }
+
+  _drawSongView(this: PelmatraApp, view: HTMLElement): void {
     const shown = this._songShown();
     if (shown !== this._songDrawn || !view.firstElementChild) {
       this._songDrawn = shown;
@@ -50,25 +50,10 @@ export class AppSong {
     this._paintSongPointer();
   }
 
-  /** A late answer must not take a row from under the finger that drags it, nor a button from under a slow click. */
-  _songInHand(this: PelmatraApp, view: HTMLElement): boolean {
-    return isPressed(view) || view.querySelector('.manage-row-dragging') !== null;
-  }
-
   /** A turned phone shows other rows. Once, for the page's life. */
   _watchSongSize(this: PelmatraApp): void {
     const view = byId('song-view');
     if (view) new ResizeObserver(() => this._fillSongRows(view)).observe(view);
-  }
-
-  _renderSongLater(this: PelmatraApp): void {
-    if (this._songRenderWaits) return;
-    this._songRenderWaits = true;
-    nextFrame(() => {
-      if (!this._songRenderWaits) return;
-      this._songRenderWaits = false;
-      if (this.songViewActive) this._renderSongView();
-    });
   }
 
   /** All that the table is drawn from. The project moves with every pattern that the song enters, the table does not. */
@@ -243,7 +228,8 @@ export class AppSong {
     const move = this._moveRef(this.songArrangement, from, to);
     if (!move) return;
     // A render that waited for the finger would show the old order once more.
-    this._songRenderWaits = false;
+    const view = byId('song-view');
+    if (view) whenFree(view, () => {});
     this._emitSongEntry('moveSongEntry', { row: move.id, before: move.before });
   }
 

@@ -5,15 +5,14 @@ import { clampTo, pointsLaidOver } from '../../vocabulary';
 import { openBendDialog, openPointDialog } from './curve_dialogs';
 import {
   type BoxSize,
+  bendHandles,
   type CurveNode,
   CurvePath,
   type CurveRules,
   fromX,
   fromY,
   holdPoints,
-  isBendable,
   MIN_GAP,
-  middleOf,
   nearestBend,
   nearestPoint,
   type PlainPoint,
@@ -232,21 +231,10 @@ export class CurveEditor {
   private _drawHandles(points: readonly CurveNode[]): void {
     this._measureHandle(points.length);
     const { halfX, halfY, size } = this;
-    const dots: number[] = [];
-    const bends: number[] = [];
-    points.forEach((to, i) => {
-      dots.push(toX(to.t), toY(to.v));
-      const from = points[i - 1];
-      if (!from || !isBendable(from, to)) return;
-      const { t, v } = middleOf(from, to);
-      const middle = { x: toX(t), y: toY(v) };
-      // Where a press means the point beside it, the handle would be dead.
-      const isReached = (end: CurveNode) =>
-        pxBetween(middle, { x: toX(end.t), y: toY(end.v) }, size) >= CurveEditor.HIT_PX;
-      if (isReached(from) && isReached(to)) bends.push(middle.x, middle.y);
-    });
-    this.dots?.draw(dots, halfX, halfY);
-    this.bends?.draw(bends, halfX * 0.62, halfY * 0.62);
+    const centres = (places: readonly (CurveNode | null)[]) =>
+      places.flatMap((place) => (place ? [toX(place.t), toY(place.v)] : []));
+    this.dots?.draw(centres(points), halfX, halfY);
+    this.bends?.draw(centres(bendHandles(points, size, CurveEditor.HIT_PX)), halfX * 0.62, halfY * 0.62);
   }
 
   private _decorate(points: readonly CurveNode[]): void {

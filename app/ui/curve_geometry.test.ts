@@ -58,6 +58,8 @@ test('handles are hit by their distance on the screen', () => {
   expect(nearestPoint(three, { x: 500, y: 230 }, box, 24)).toBe(1);
   expect(nearestBend(three, { x: 260, y: 600 }, box, 24)).toBe(0);
   expect(nearestBend(points([0, 0.5], [1, 0.5]), { x: 500, y: 500 }, box, 24)).toBe(-1);
+  // So near to its points it has no handle, and the room above it is free.
+  expect(nearestBend(points([0, 0.4], [0.05, 0.6]), { x: 25, y: 270 }, box, 24)).toBe(-1);
 });
 
 test('points are held by value', () => {

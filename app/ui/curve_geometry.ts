@@ -80,10 +80,18 @@ export function nearestPoint(points: readonly CurveNode[], pos: ViewPos, box: Bo
   return nearest(points, pos, box, limit);
 }
 
-/** The nearest segment by the middle of its curve, where its handle is. */
+/** Each segment's handle, in the middle of its curve; none where a press means the point beside it. */
+export function bendHandles(points: readonly CurveNode[], box: BoxSize, reach: number): (CurveNode | null)[] {
+  const place = ({ t, v }: CurveNode) => ({ x: toX(t), y: toY(v) });
+  return points.slice(1).map((to, i) => {
+    const middle = middleOf(points[i], to);
+    const isFree = [points[i], to].every((end) => pxBetween(place(middle), place(end), box) >= reach);
+    return isFree && isBendable(points[i], to) ? middle : null;
+  });
+}
+
 export function nearestBend(points: readonly CurveNode[], pos: ViewPos, box: BoxSize, limit: number): number {
-  const middles = points.slice(1).map((to, i) => (isBendable(points[i], to) ? middleOf(points[i], to) : null));
-  return nearest(middles, pos, box, limit);
+  return nearest(bendHandles(points, box, limit), pos, box, limit);
 }
 
 /** Finer than any screen, and the path of a curve with hundreds of points is a third as long. */

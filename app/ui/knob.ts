@@ -52,7 +52,7 @@ const ACCEL_MAX = 3;
 const ACCEL_MIN_DT = 4;
 
 const TAP_SLOP_PX = 8;
-/** A click moves a mouse a pixel or two, and turns nothing yet. */
+/** A click moves a mouse a pixel or two, and a tap a finger: that turns nothing yet. */
 const TURN_SLOP_PX = 3;
 const DOUBLE_TAP_KNOB_MS = 350;
 
@@ -355,12 +355,8 @@ export class Knob<V = number> {
     }
     if (this.laneLocked && !this._laneRecordable()) return false;
     if (!press.changing) {
-      const travel = Math.hypot(x - press.x, y - press.y);
       press.time = time;
-      if (travel <= TURN_SLOP_PX) return true;
-      // What it took to begin does not count.
-      press.x += ((x - press.x) * TURN_SLOP_PX) / travel;
-      press.y += ((y - press.y) * TURN_SLOP_PX) / travel;
+      if (Math.hypot(x - press.x, y - press.y) <= TURN_SLOP_PX) return true;
       press.changing = true;
       inNameOf(this, () => this.options.onBeforeChange?.());
     }

@@ -6,17 +6,12 @@
 import { DOUBLE_TAP_MS, LONG_PRESS_MS } from './event_manager';
 import { focusPressed } from './focus';
 import { isLone, tellOf } from './lone_touches';
+import { controlAt, type Finger, isNear, type Landing, misses, type Press } from './press';
 import { finderOf } from './redrawn';
+import { isUnmeant, standingOf } from './unmeant';
 
 /** How far a finger may travel, on each axis, and still tap. */
 const TAP_SLOP = 12;
-/** The second tap of a double tap comes within this time and distance, and belongs to what the first one pressed. */
-const ECHO_MS = 300;
-const ECHO_PX = 24;
-/** A hand that goes on in one place is back there within this time, and within the shorter one about there. */
-const SERIES_MS = 1000;
-const LINE_MS = 350;
-const LINE_PX = 100;
 /** No finger gets further than this and back between two taps. */
 const REACH_PX = 200;
 /** A list still moves while its scroll events follow each other like this. */
@@ -26,64 +21,12 @@ const CLICK_MS = 100;
 /** A press is remembered for as long as an answer may be late that it waits for. */
 const KEPT_MS = 2000;
 
-interface Landing {
-  /** Of the browser; a key has none. */
-  readonly pointer: number | null;
-  readonly kind: string;
-  readonly at: number;
-  readonly x: number;
-  readonly y: number;
-  /** Whether who heard of it has left the focus where it was. */
-  readonly sparesFocus: () => boolean;
-}
-
-/** What is known of a finger from one press to the next. */
-interface Finger {
-  presses: number;
-  /** Its last tap that may become a double one. */
-  tap: { readonly thing: () => string | Element | null; readonly at: number; readonly turn: number } | null;
-}
-
 /** All that tells whose press it was: a pointer's event, or a touch. */
 interface Trace {
   readonly pointerId?: number;
   readonly identifier?: number;
   readonly clientX?: number;
   readonly clientY?: number;
-}
-
-/** What a control looks like, and where it is. */
-interface Standing {
-  readonly look: string;
-  readonly surface: Element | null;
-  readonly left: number;
-  readonly top: number;
-  /** How far the lists around it are scrolled. */
-  readonly scrolled: number;
-}
-
-interface Press extends Landing {
-  readonly finger: Finger;
-  /** Its number among the presses of that finger. */
-  readonly turn: number;
-  /** What was hit. */
-  readonly target: Element;
-  /** The control that it belongs to, as it is drawn by now. */
-  readonly control: () => Element | null;
-  readonly stood: Standing;
-  /** Means nothing to what lies there now. */
-  readonly idle: boolean;
-  touch: number | null;
-  /** Another finger was down too, or the browser aimed at something else, so that it makes no click. */
-  shared: boolean;
-  /** It did not travel, nor scroll. */
-  still: boolean;
-  /** A control takes the touch itself, and wants no click. */
-  claimed: boolean;
-  clicked: boolean;
-  lifted: number | null;
-  /** From its click on, or from when none can come any more. */
-  over: boolean;
 }
 
 const KEYED = 'button, a, select-button, [role=option], input:is([type=range], [type=checkbox], [type=radio])';
@@ -99,63 +42,8 @@ let panning = false;
 let glide: { readonly el: EventTarget | null; readonly at: number } = { el: null, at: Number.NEGATIVE_INFINITY };
 /** The newest that was heard of the mouse while its button is down. */
 let held: PointerEvent | null = null;
-/** What waits to be redrawn until nobody presses in it. */
-const waiting = new Map<Element, () => void>();
-
-/** Pieces of a control and shapes of a drawing come and go while it stays what it is. */
-function controlAt(el: Element): Element {
-  const whole = (el instanceof SVGElement && el.ownerSVGElement) || el;
-  return whole.closest('button, a, label, select-button, [role=option]') ?? whole;
-}
-
-/** Whether an element is what lay under the press, or what that was redrawn as. */
-const isSame = (el: Element, { target, control }: Press): boolean => el === target || control()?.contains(el) === true;
-
-/** What lay under the press, if it still lies there. */
-function stillUnder(press: Press): Element | null {
-  const there = document.elementFromPoint(press.x, press.y);
-  return there && isSame(there, press) ? there : null;
-}
-
-/** An element that came to where the press was meant for another one. */
-const misses = (press: Press, el: Element): boolean => !isSame(el, press) && !stillUnder(press);
-
-const isNear = (press: Press, x: number, y: number): boolean => Math.hypot(press.x - x, press.y - y) < ECHO_PX;
-
-const scrolledBy = (el: Element | null): number => (el ? el.scrollTop + scrolledBy(el.parentElement) : 0);
-
-function standingOf(control: Element): Standing {
-  const { left, top } = control.getBoundingClientRect();
-  const look = `${control.localName}.${control.classList[0]}`;
-  return { look, surface: control.closest('body > *'), left, top, scrolled: scrolledBy(control) };
-}
-
-/** The second tap of a double one, where it hits what the first has uncovered, or put in its place. */
-function isEcho({ x, y, at }: Landing, target: Element): boolean {
-  // The other hand may play meanwhile.
-  const first = presses.findLast((press) => !isPlayed(press.target));
-  if (!first?.still || first.idle || !isNear(first, x, y) || !misses(first, target)) return false;
-  const away = at - (first.lifted ?? at);
-  const [before, now] = [first.stood, standingOf(controlAt(target))];
-  const isAlike = now.look === before.look && before.surface?.isConnected;
-  // At the end of a list rows come down under a finger that goes on removing them. They are spared once.
-  if (isAlike && now.scrolled < before.scrolled - 1) return away < SERIES_MS;
-  // The same button, whatever it says by now, or that of the next row, which has come up to the finger.
-  const isMeant = isAlike && Math.hypot(now.left - before.left, now.top - before.top) < 2;
-  return away < ECHO_MS && !isMeant;
-}
-
-const isPlayed = (el: Element | null): boolean => el !== null && el.closest('.kb-keys, .seq-steps') !== null;
-
-/** A hand that plays looks at nothing that the other one opens over its keys. */
-function playsOn({ kind, x, y, at }: Landing, target: Element): boolean {
-  const [last, before] = presses.filter((press) => isPlayed(press.target) && at - press.at < SERIES_MS).reverse();
-  if (kind !== 'touch' || !before || isPlayed(target) || isPlayed(document.elementFromPoint(last.x, last.y)))
-    return false;
-  // No hand that has been elsewhere is back so soon, or so exactly.
-  const isBack = at - (last.lifted ?? at) < LINE_MS && Math.hypot(last.x - x, last.y - y) < LINE_PX;
-  return isBack || isNear(last, x, y);
-}
+/** What waits to be redrawn until nobody presses in it, there where it matters. */
+const waiting = new Map<Element, { readonly draw: () => void; readonly on: string }>();
 
 /** A touch on a list that glides only stops it. A slider knows itself whether it is slid. */
 const stopsGlide = ({ at }: Landing, target: Element): boolean =>
@@ -203,22 +91,22 @@ function endAll(which: (press: Press) => boolean = () => true): void {
 }
 
 function catchUp(): void {
-  for (const [part, draw] of [...waiting]) {
-    if (isPressed(part)) continue;
+  for (const [part, { draw, on }] of [...waiting]) {
+    if (isPressed(part, on)) continue;
     waiting.delete(part);
     if (part.isConnected) draw();
   }
 }
 
 /** Whether a finger, a mouse or a key is on something in this part of the page, or its click is still to come. */
-export function isPressed(part: Element): boolean {
-  return presses.some(({ over, target }) => !over && part.contains(target));
+export function isPressed(part: Element, on = '*'): boolean {
+  return presses.some(({ over, target }) => !over && part.contains(target) && target.closest(on) !== null);
 }
 
 /** Draws now, or as soon as nobody presses in this part of the page. Of several that wait for one part the last is run. */
-export function whenFree(part: Element, draw: () => void): void {
+export function whenFree(part: Element, draw: () => void, on = '*'): void {
   waiting.delete(part);
-  if (isPressed(part)) waiting.set(part, draw);
+  if (isPressed(part, on)) waiting.set(part, { draw, on });
   else draw();
 }
 
@@ -232,10 +120,8 @@ export function isDoubleTap(tap: Trace = {}, name?: string, within = DOUBLE_TAP_
   const at = press?.lifted ?? performance.now();
   const thing = () => name ?? press?.control() ?? null;
   const before = finger.tap;
-  const isSecond = before?.thing() === thing() && turn - before.turn <= 1 && at - before.at < within;
-  // A third one begins anew.
-  finger.tap = isSecond ? null : { thing, at, turn };
-  return isSecond;
+  finger.tap = { thing, at, turn };
+  return before?.thing() === thing() && turn - before.turn <= 1 && at - before.at < within;
 }
 
 /** When the press began that a click ends. */
@@ -305,7 +191,7 @@ function onDown(event: PointerEvent): void {
   }
   if (kind === 'mouse') held = event;
   const landing = { pointer, kind, x, y, at, sparesFocus: () => told.defaultPrevented };
-  const idle = stopsGlide(landing, hit) || isEcho(landing, hit) || playsOn(landing, hit);
+  const idle = stopsGlide(landing, hit) || isUnmeant(landing, hit, presses);
   const press = begin(landing, hit, idle);
   if (idle || hit !== target) event.stopPropagation();
   if (idle || hit === target) return;
@@ -482,9 +368,9 @@ function onKey(event: KeyboardEvent): void {
     return;
   }
   if (repeat) {
-    // Each would press anew, and by now another control may have the focus.
+    // Each would press anew, and by now another control may have the focus. Space scrolls on where it presses nothing.
     const isPress = (key === 'Enter' || key === ' ') && target instanceof Element;
-    if (isPress && target.matches(`${KEYED}, [tabindex]`)) drop(event);
+    if (isPress && target.matches(`${KEYED}, [tabindex="0"]`) && !(key === ' ' && target.matches('a'))) drop(event);
     return;
   }
   endAll(({ kind }) => kind === 'key');

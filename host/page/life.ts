@@ -89,7 +89,7 @@ const INSIDE = 'pelmatra.inside';
 const EDGE_PX = 40;
 const FAR_PX = 40;
 /** The browser goes back this soon behind the lift. */
-const SWIPED_MS = 1000;
+const SWIPED_MS = 500;
 
 /** Whether the browser may scroll sideways from there. Where it may not, it makes no swipe of a drag. */
 function scrollsSideways(target: EventTarget): boolean {
@@ -140,9 +140,10 @@ export function followBack(platform: Platform): void {
   for (const gesture of ['click', 'keydown', 'touchend'] as const)
     addEventListener(gesture, step, { capture: true, passive: true });
   const hasSwiped = followSwipes();
-  addEventListener('popstate', () => {
+  addEventListener('popstate', ({ hasUAVisualTransition: isSwipe = true }) => {
     if (history.state === INSIDE) return;
-    if (hasSwiped() || platform.fire('back')) history.forward();
+    // Not every browser says whether it has moved the page itself.
+    if ((isSwipe && hasSwiped()) || platform.fire('back')) history.forward();
     else history.back();
   });
 }

@@ -90,6 +90,23 @@ test('a knob brackets every press once, however it ends', async () => {
   expect(await heard()).toEqual(['grab', 'change', '= down', 'release']);
 });
 
+test('a knob turns by every pixel that a finger travels', async () => {
+  const value = await page.evaluate(() => {
+    const bench = document.getElementById('bench') as HTMLElement;
+    const knob = new ui.Knob(bench, 'Level', 0, 1, 0, () => {});
+    // In one turn, which tells no speed.
+    const send = (type: string, clientY: number) => {
+      const changedTouches = [new Touch({ identifier: 1, target: knob.svg, clientX: 100, clientY })];
+      knob.svg.dispatchEvent(new TouchEvent(type, { changedTouches, bubbles: true, cancelable: true }));
+    };
+    send('touchstart', 300);
+    for (const y of [299, 297, 290, 260, 225]) send('touchmove', y);
+    send('touchend', 225);
+    return knob.value;
+  });
+  expect(value).toBeCloseTo(0.5);
+});
+
 test('a typed value is one edit, and an untouched one none', async () => {
   await addKnob();
   const field = page.locator('#knob-value-dialog input');

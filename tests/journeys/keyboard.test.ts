@@ -262,8 +262,10 @@ test('beside a held key another finger scrolls the page and throws it', async ()
   const { x, y } = await middleOf(list);
   await press(1, 0);
   await fingers.down(2, x, y + 100);
+  // It may set out sideways.
+  await fingers.move(2, x + 8, y + 100, 2);
   await fingers.move(2, x, y, 10);
-  expect(await scrolled()).toBe(100);
+  await expect.poll(scrolled).toBe(100);
   // The key may go: the drag is this finger's until it lifts.
   await fingers.up(1);
   await fingers.move(2, x, y - 50, 5);

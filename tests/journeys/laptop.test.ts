@@ -287,10 +287,18 @@ test('Help and Settings scroll by keys as soon as they are open', async () => {
     ['Settings', 'midi-setup'],
   ]) {
     await page.click('#app-menu-btn');
-    await page.waitForTimeout(320);
     await page.click(`.app-menu-item:has-text("${name}")`);
+    const pages = () => page.$eval(`#${id}`, ({ scrollTop, clientHeight }) => scrollTop / clientHeight);
     await press('PageDown');
-    await expect.poll(() => page.evaluate((view) => document.getElementById(view)?.scrollTop, id)).toBeGreaterThan(100);
+    await expect.poll(pages).toBeGreaterThan(0.2);
+    if (name === 'Help') {
+      for (let time = 0; time < 5; time++) {
+        await page.keyboard.down('Space');
+        await page.waitForTimeout(60);
+      }
+      await page.keyboard.up('Space');
+      await expect.poll(pages).toBeGreaterThan(3);
+    }
     await press('Escape');
     expect(await page.evaluate(() => document.activeElement?.id)).toBe('app-menu-btn');
   }

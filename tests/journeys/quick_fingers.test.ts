@@ -130,6 +130,11 @@ test('a name is muted by two taps in a row, not by two taps', async () => {
   }
   await drawn(page);
   expect(await page.locator('.pad-muted').count()).toBe(0);
+  // A third tap mutes back.
+  for (const muted of [0, 1, 0]) {
+    await tapAt(fingers, onOne);
+    await expect.poll(() => page.evaluate(() => app.mutedPads.size)).toBe(muted);
+  }
 });
 
 test('a list that glides is only stopped by a touch, and the next one counts', async () => {
@@ -302,7 +307,7 @@ test('Back is heard while two thumbs play, however they slide over the keys', as
   const { page, fingers } = await openGrid('phone', 16);
   const [low, high] = await Promise.all([0, 4].map((key) => middleOf(page.locator('.kb-white').nth(key))));
   await fingers.tap(page.locator('.kb-white').first());
-  const plays: Readonly<Record<string, () => Promise<void>>> = {
+  const plays: Record<string, () => Promise<void>> = {
     'overlapping presses': async () => {
       await fingers.down(1, low.x, low.y);
       await fingers.down(2, high.x, high.y);
@@ -315,6 +320,16 @@ test('Back is heard while two thumbs play, however they slide over the keys', as
       await fingers.up(1);
     },
   };
+  const heading = await page.evaluate(() => {
+    app._openSidebarPanel();
+    const { left, top } = document.querySelector('#sidebar h4')!.getBoundingClientRect();
+    return { x: left + 5, y: top + 5 };
+  });
+  plays['a drag sideways'] = async () => {
+    await fingers.down(1, heading.x, heading.y);
+    await fingers.move(1, heading.x + 90, heading.y, 5);
+    await fingers.up(1);
+  };
   const closed: Record<string, boolean> = {};
   for (const [name, play] of Object.entries(plays)) {
     await page.evaluate(() => app._openSidebarPanel());
@@ -323,7 +338,7 @@ test('Back is heard while two thumbs play, however they slide over the keys', as
     await page.waitForTimeout(500);
     closed[name] = await page.evaluate(() => !app._drawerOpen());
   }
-  expect(closed).toEqual({ 'overlapping presses': true, 'a slide': true });
+  expect(closed).toEqual({ 'overlapping presses': true, 'a slide': true, 'a drag sideways': true });
 });
 
 test.each([0, 300])(
@@ -527,6 +542,39 @@ test('the panel shows where a slider was left, whatever was taken back under the
   expect(shown).toBe(known);
 });
 
+test('a thumb that rests on the ground of the panel holds nothing there', async () => {
+  const { page, fingers } = await openGrid('landscape', 16);
+  await page.evaluate(() => app._selectPad(app._trackIdAt(0)!));
+  const { x, y } = await middleOf(page.locator('#sidebar .sidebar-gutter'));
+  await fingers.down(7, x, y);
+  await fingers.tap(page.locator('.seq-pad-btn[data-pad="1"]'), 2);
+  await expect.poll(() => page.inputValue('#sb-title-input')).toBe('Two');
+  await fingers.up(7);
+});
+
+test('keys sound beside the open menu, and a tap on a cell only closes it', async () => {
+  const { page, fingers, at, entries } = await openGrid('phone', 16);
+  const menu = page.locator('#app-menu');
+  await fingers.tap(page.locator('#app-menu-btn'));
+  const key = await middleOf(page.locator('.kb-white').nth(2));
+  await fingers.down(1, key.x, key.y);
+  expect(await page.evaluate(() => app._kbHeld.size)).toBe(1);
+  await fingers.up(1);
+  expect(await menu.isVisible()).toBe(true);
+  await tapAt(fingers, await at(12, 1));
+  await expect.poll(() => menu.isVisible()).toBe(false);
+  expect(await entries(1)).toEqual([]);
+});
+
+test('typing ends with the panel that it is in', async () => {
+  const { page, fingers } = await openGrid('phone', 16);
+  await fingers.tap(page.locator('#sidebar-handle'));
+  await fingers.tap(page.locator('#sb-title-input'));
+  await page.keyboard.type('x');
+  await fingers.tap(page.locator('#sidebar-handle'));
+  expect(await page.evaluate(() => document.activeElement?.id)).not.toBe('sb-title-input');
+});
+
 test('a name is typed while the chain goes on, and the panel then shows what plays', async () => {
   const { page, fingers } = await openGrid('landscape', 16);
   const names = () => page.evaluate(() => app._snapMeta().slots.map(({ name }) => name));
@@ -624,6 +672,20 @@ test('a switch whose rows have come into the panel is switched back by the next 
   await expect.poll(rows).toBeGreaterThan(0);
   await tapAt(fingers, power);
   await expect.poll(rows).toBe(0);
+});
+
+test('a button is the same one, whatever it says by the second tap', async () => {
+  const { page, fingers } = await openGrid('landscape', 16);
+  await page.evaluate(() => {
+    app._padSidebarTabByTrack.set(app._trackIdAt(0)!, 'voice');
+    app._selectPad(app._trackIdAt(0)!);
+  });
+  const graph = await middleOf(page.locator('#sidebar .sb-btn', { hasText: 'Graph' }));
+  await atOnce(page);
+  for (const says of ['Close graph', 'Graph']) {
+    await tapAt(fingers, graph);
+    await page.waitForSelector(`#sidebar .sb-btn:text-is("${says}")`);
+  }
 });
 
 describe('a tap counts for what has come under it a moment ago, where', () => {

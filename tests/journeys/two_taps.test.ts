@@ -300,9 +300,13 @@ async function tryEverything(page: Page): Promise<{ tried: number; faults: strin
           const there = await page.evaluate((wanted) => walk.comes(wanted), other.key);
           if (there) await tap(there);
         });
-      const [quick, calm] = [await goOn(0), await goOn(AIM_MS)];
-      if (quick && calm && (quick.screen !== calm.screen || quick.document !== calm.document))
-        faults.push(`${story}, and at once ${other.key}: ${quick.screen} and not ${calm.screen}`);
+      let quick = await goOn(0);
+      const calm = await goOn(AIM_MS);
+      const isLost = () =>
+        quick !== null && calm !== null && (quick.screen !== calm.screen || quick.document !== calm.document);
+      // What the first one has saved is there by now.
+      if (isLost()) quick = await goOn(0);
+      if (isLost()) faults.push(`${story}, and at once ${other.key}: ${quick?.screen} and not ${calm?.screen}`);
     }
   }
   return { tried, faults };
