@@ -56,7 +56,7 @@ export interface SliderOptions {
   readonly face?: (value: number) => string;
 }
 
-export const PERCENT: SliderOptions = { min: 0, max: 100, percent: true };
+const PERCENT: SliderOptions = { min: 0, max: 100, percent: true };
 
 export function randomizeSlider(host: Element, label: string, options: SliderOptions): Control<number> {
   const { min, max, percent, face = (value: number) => (percent ? `${value}%` : String(value)) } = options;

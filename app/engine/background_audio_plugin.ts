@@ -4,7 +4,7 @@ import type { Exec } from './platform';
 
 const SERVICE = 'BackgroundAudioPlugin';
 
-export function backgroundAudioPlugin(exec: Exec) {
+function backgroundAudioPlugin(exec: Exec) {
   return { setMode: (mode: 'off' | 'keep') => sendMode(exec, SERVICE, 'setMode', mode) };
 }
 

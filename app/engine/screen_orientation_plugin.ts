@@ -4,7 +4,7 @@ import type { Exec } from './platform';
 
 const SERVICE = 'ScreenOrientationPlugin';
 
-export function screenOrientationPlugin(exec: Exec) {
+function screenOrientationPlugin(exec: Exec) {
   return { set: (mode: 'landscape' | 'portrait' | 'auto') => sendMode(exec, SERVICE, 'set', mode) };
 }
 

@@ -58,7 +58,7 @@ export interface TargetContext<K extends string = string> {
 
 type TargetFlag = 'perVoice' | 'perVoiceChannel' | 'noDrum' | 'drumOnly' | 'noEnv' | 'lockOnly';
 /** An aggregate has no flags of its own. */
-export const hasFlag = (row: LabelledTarget | undefined, flag: TargetFlag): boolean =>
+const hasFlag = (row: LabelledTarget | undefined, flag: TargetFlag): boolean =>
   row !== undefined && flag in row && (row as { [F in TargetFlag]?: true })[flag] === true;
 
 const membersAre = (target: string, ...flags: TargetFlag[]) =>

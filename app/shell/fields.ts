@@ -101,7 +101,7 @@ export class PreferenceFields {
   midiRig: MidiRig | null = null;
 }
 
-export class SampleFields {
+class SampleFields {
   /** What the engine last said about the project's sounds; no view of the store carries it. */
   readonly _samplesStatus = {
     rows: null as readonly SampleStatus[] | null,
@@ -122,7 +122,7 @@ export class SampleFields {
 }
 
 /** Rows of the Settings screen that follow what happens elsewhere. */
-export class SettingsFields {
+class SettingsFields {
   _extClockRow: HTMLElement | null = null;
   _tuningRow: RangeInput | null = null;
   /** As the engine last named them. */
@@ -132,7 +132,7 @@ export class SettingsFields {
   _bleBody: HTMLElement | null = null;
 }
 
-export class HealthFields {
+class HealthFields {
   /** The crash of an earlier run that nobody has reported or dismissed yet. */
   _pendingIncident: Incident | null = null;
   _errorCaptured = false;
@@ -159,7 +159,7 @@ export class HealthFields {
   _platform: string | null = null;
 }
 
-export class TransportFields {
+class TransportFields {
   /** The playhead's step, -1 when stopped. */
   currentStep = -1;
   playing = false;
@@ -197,7 +197,7 @@ export class TransportFields {
   _songDrawn: string | null = null;
 }
 
-export class GridFields {
+class GridFields {
   readonly MAX_PADS = MAX_PADS;
   /** The starting capacity of the caches kept by track position, which grow on demand. */
   readonly PAD_COUNT = PAD_COUNT;
@@ -223,7 +223,7 @@ export class GridFields {
   _pendingGestureHint = false;
 }
 
-export class SidebarFields {
+class SidebarFields {
   sidebarMode: SidebarMode = 'pattern';
   /** One-shot: the first project to land opens its first track. */
   _bootSidebarPending = true;
@@ -240,7 +240,7 @@ export class SidebarFields {
 }
 
 /** The level meter above a track's voice form. */
-export class TrackMeterFields {
+class TrackMeterFields {
   _vuLoopActive = false;
   readonly _vuPoll = new PeakPoll();
   /** The newest answer, until it has been painted. */
@@ -282,7 +282,7 @@ export class EditorFields {
   _liveKnobDragging = false;
 }
 
-export class MidiFields {
+class MidiFields {
   _midiAvailable = true;
   _midiDevices: readonly MidiDevice[] = [];
   _midiNameCache = new Map<string, string>();
@@ -300,7 +300,7 @@ export class MidiFields {
 }
 
 /** Controller moves and knob drags on their way to the store, and the knobs that are on the screen. */
-export class ControllerFields {
+class ControllerFields {
   _pendingCcKnob: Map<TrackId, Map<string, { kind: string; address: number; value: number }>> | null = null;
   _ccKnobFlushTimer: Timer | null = null;
   _pendingParamReflect: Map<string, { pad: TrackId; name: string; value: number }> | null = null;
@@ -320,7 +320,7 @@ export class ControllerFields {
     null;
 }
 
-export class SaveFields {
+class SaveFields {
   _saveTimer: Timer | null = null;
   _saveIdleId: number | null = null;
   _pendingSave = false;
@@ -343,7 +343,7 @@ export class SaveFields {
   _projectRefused = false;
 }
 
-export class ClipboardFields {
+class ClipboardFields {
   /** The track that an open load into a new track made: it sounds, but is not part of the document yet. */
   _provisionalPad: TrackId | null = null;
   _previewPadVal: TrackId | null = null;
@@ -364,7 +364,7 @@ export class ClipboardFields {
 }
 
 /** Which screen is up, what lies under it, and what holds it still. */
-export class ViewFields {
+class ViewFields {
   activeView: ViewName = 'sequencer';
   /** The views under the one that is up, oldest first: where Back leads. */
   _viewTrail: ViewName[] = [];

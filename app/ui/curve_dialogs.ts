@@ -22,7 +22,7 @@ export interface PointDialogOptions {
 }
 
 /** Five significant digits in plain decimal form. */
-export function shownNumber(value: number): string {
+function shownNumber(value: number): string {
   const short = Number(value.toPrecision(5));
   if (!Number.isFinite(short) || short === 0) return '0';
   return short.toLocaleString('en-US', { useGrouping: false, maximumSignificantDigits: 5 });

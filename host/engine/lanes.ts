@@ -4,7 +4,7 @@
  */
 import type { CallName } from '../../vocabulary';
 
-export const LANES = {
+const LANES = {
   stream: ['init', 'restart', 'reopenStream'],
   saves: ['persistSave', 'persistVerify'],
   files: ['fileSave', 'fileExportSize', 'fileImport', 'recoveryPinImport', 'fileOpen', 'fileOpenHeld', 'importSample'],

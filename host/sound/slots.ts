@@ -57,7 +57,7 @@ export const SLOT_COUNT = Math.max(...Object.values(SLOT)) + 1;
 /** How a value that has changed gets there: at once, evenly, or evenly in its logarithm. */
 export const MOVES = { atOnce: 0, straight: 1, ratio: 2 } as const;
 /** How a position 0..1 becomes a value: evenly, by equal ratios, by its square. */
-export const TAPER = { lin: 0, log: 1, sq: 2 } as const;
+const TAPER = { lin: 0, log: 1, sq: 2 } as const;
 
 const blocks: readonly [prefix: string, at: number, offsets: Readonly<Record<string, number>>][] = [
   ['osc1', 0, OSC],
@@ -111,7 +111,7 @@ export function controllerMax(id: number): number {
 /** Range and taper on which modulators and lanes move a slot, and how its own value moves. */
 export const SLOT_MIN = new Float64Array(SLOT_COUNT);
 export const SLOT_MAX = new Float64Array(SLOT_COUNT).fill(1);
-export const SLOT_TAPER = new Uint8Array(SLOT_COUNT);
+const SLOT_TAPER = new Uint8Array(SLOT_COUNT);
 export const SLOT_MOVES = new Uint8Array(SLOT_COUNT);
 /** 1 where every voice has a value of its own. */
 export const SLOT_PER_VOICE = new Uint8Array(SLOT_COUNT);

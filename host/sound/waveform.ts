@@ -171,7 +171,7 @@ export async function columnsOf(
 }
 
 /** The crossing of zero nearest to a place, of two as near the earlier; -1 for none among these frames. */
-export function crossingIn(mono: Float32Array, first: number, place: number): number {
+function crossingIn(mono: Float32Array, first: number, place: number): number {
   let best = -1;
   const offer = (frame: number) => {
     if (best < 0 || Math.abs(frame - place) < Math.abs(best - place)) best = frame;

@@ -3,7 +3,7 @@ import type { PadType } from '../../../vocabulary';
 import type { Raw } from '../store/reader';
 import { ANY, CHARACTERS } from './characters';
 
-export const SECTIONS = ['oscillators', 'filter', 'envelopes', 'lfos', 'effects'] as const;
+const SECTIONS = ['oscillators', 'filter', 'envelopes', 'lfos', 'effects'] as const;
 export type Section = (typeof SECTIONS)[number];
 /** Which sections of a sound a roll touches. */
 export type Sections = { readonly [S in Section]: boolean };

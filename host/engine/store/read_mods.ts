@@ -5,7 +5,7 @@ import { isRecord, type Judge, Reader } from './reader';
 import { ENV_FIELDS, LFO_FIELDS, overrideRecord, readEnv, readLfo, withSpeed } from './records';
 import { linkOf, type Mods, type TargetForm, targetForm } from './targets';
 
-export const MOD_WORDS = { env: 'envelope', lfo: 'LFO' } as const;
+const MOD_WORDS = { env: 'envelope', lfo: 'LFO' } as const;
 
 /** Above these numbers a document's modulators get new ones: one counter must serve them all. */
 export const MOD_ID_CEILING = 2 ** 31;

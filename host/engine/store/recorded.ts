@@ -76,7 +76,7 @@ export function withPlayedLength(
 }
 
 /** The lane a stroke goes into: that of exactly this parameter, else one that drives it with all oscillators. */
-export function strokeLane(lanes: readonly Lane[], target: string): Lane | undefined {
+function strokeLane(lanes: readonly Lane[], target: string): Lane | undefined {
   const drives = (lane: Lane) =>
     AGGREGATE_TARGETS.some(({ key, members }) => key === lane.target && members.some((member) => member === target));
   return lanes.find((lane) => lane.target === target) ?? lanes.find(drives);

@@ -270,7 +270,7 @@ export function readPointsOver(
 const SYNC_LABELS = SYNC_DIVISIONS.map(({ label }) => label);
 const LFO_TYPES = Object.keys(LFO_TYPE_IDS) as LfoType[];
 const LFO_WAVES = Object.keys(LFO_WAVE_IDS) as LfoWave[];
-export const SUSTAIN_MODES = ['single', 'loop', 'pingpong'] as const;
+const SUSTAIN_MODES = ['single', 'loop', 'pingpong'] as const;
 
 /** Free, an LFO's speed is its period in seconds; synced, it is its division in sixteenths. */
 export function withSpeed(lfo: LfoDef): LfoDef {

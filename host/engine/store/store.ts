@@ -351,7 +351,7 @@ export class ProjectStore {
 }
 
 /** The answer to the page for a document that was installed, or refused. */
-export function loadAnswer(document: Loaded | Refused): string {
+function loadAnswer(document: Loaded | Refused): string {
   if (!document.ok) return JSON.stringify(document);
   const { dropped } = document;
   return JSON.stringify(dropped.length ? { ok: true, dropped } : { ok: true });

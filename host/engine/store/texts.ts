@@ -42,7 +42,7 @@ function objectText(entries: readonly Entry[]): string {
   return `{${listed(entries.map(([name, text]) => `${JSON.stringify(name)}:${text}`))}}`;
 }
 
-export function listText(texts: readonly string[]): string {
+function listText(texts: readonly string[]): string {
   return `[${listed(texts)}]`;
 }
 
@@ -57,7 +57,7 @@ export function kitText(kit: Kit): string {
   return objectText(entries);
 }
 
-export function headText(head: PatternHead): string {
+function headText(head: PatternHead): string {
   return textOf(head);
 }
 
@@ -75,7 +75,7 @@ function shadeOf({ steps, beats }: TrackTiming): string {
 
 const shades = new WeakMap<TrackTiming, string>();
 
-export function trackText(timing: TrackTiming, steps: StepList = NO_STEPS): string {
+function trackText(timing: TrackTiming, steps: StepList = NO_STEPS): string {
   let shade = shades.get(timing);
   if (shade === undefined) {
     shade = shadeOf(timing);
@@ -100,7 +100,7 @@ function patternText(project: Project, head: PatternHead): string {
   return objectText(entries);
 }
 
-export function lanesText(lanes: readonly Lane[] | undefined): string {
+function lanesText(lanes: readonly Lane[] | undefined): string {
   return lanes ? textOf(lanes) : '[]';
 }
 

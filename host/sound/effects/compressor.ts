@@ -29,7 +29,7 @@ export function reduction(level: number, threshold: number, ratio: number, knee:
 const scratch = new Float64Array(1);
 
 /** Settings in the order in which a track's lie among its values. Levels in dB, times in seconds, makeup as a gain. */
-export const COMP = { threshold: 0, ratio: 1, knee: 2, attack: 3, release: 4, makeup: 5 } as const;
+const COMP = { threshold: 0, ratio: 1, knee: 2, attack: 3, release: 4, makeup: 5 } as const;
 const COMP_KNOBS = 6;
 
 const PEAK = 0;

@@ -63,7 +63,7 @@ export function shapeBell(section: Float64Array, at: number): void {
  * Renders one section in place with standing coefficients. Each frame has to wait for the one before it, and that is most
  * of what a filter costs: so two of them are worked out from the same state.
  */
-export function runSection(
+function runSection(
   io: Float32Array,
   from: number,
   to: number,
@@ -112,7 +112,7 @@ export function runSection(
 }
 
 /** The same while its coefficients glide from `now` to `goal`. */
-export function glideSection(
+function glideSection(
   io: Float32Array,
   from: number,
   to: number,

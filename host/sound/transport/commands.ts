@@ -8,7 +8,7 @@ import type { Transport } from './transport';
 
 type Switch = boolean | 0 | 1;
 
-export const COMMANDS = {
+const COMMANDS = {
   transportPlay: (to: Transport, _atSample: number, song: Switch) => to.play(Boolean(song)),
   transportStop: (to: Transport) => to.stop(),
   transportStopToTop: (to: Transport) => to.stopToTop(),

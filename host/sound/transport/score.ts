@@ -50,7 +50,7 @@ const LEAST_BEATS = 1 / 1024;
 const TURN = /^(not )?([1-8]) of ([2-8])$/;
 
 /** Null when it always sounds. */
-export function oddsOf(chance = 100, condition = 'always'): Odds | null {
+function oddsOf(chance = 100, condition = 'always'): Odds | null {
   const parts = TURN.exec(condition);
   if (!parts) return chance >= 100 ? null : { chance, turn: 0, of: 1, others: false };
   return { chance, turn: Number(parts[2]) - 1, of: Number(parts[3]), others: parts[1] !== undefined };

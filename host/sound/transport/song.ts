@@ -40,7 +40,7 @@ export function withPattern(project: Project, pattern: PatternHead, { cells, lan
   };
 }
 
-export function rowPassBeats(project: Project, row: SongRow): number {
+function rowPassBeats(project: Project, row: SongRow): number {
   return passBeats(row.beats ?? patternOf(project, row.pattern)?.patternBeats ?? 4);
 }
 

@@ -28,7 +28,7 @@ export interface ArpSettings {
   readonly own: ReadonlySet<ArpValueName> | null;
 }
 
-export const ARP_VALUE_NAMES = [
+const ARP_VALUE_NAMES = [
   'Type',
   'Rate',
   'RateHz',

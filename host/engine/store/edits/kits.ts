@@ -57,7 +57,7 @@ export function withKitFxParam(project: Project, edit: Edit<Edits['setKitFxParam
   return withKit(project, kitId, { fxParams: withKey(kit.fxParams, name, present(value)) });
 }
 
-export function withoutKit(project: Project, kitId: KitId): Project {
+function withoutKit(project: Project, kitId: KitId): Project {
   const at = project.kitIndex.findIndex(({ id }) => id === kitId);
   const kitIndex = project.kitIndex.filter(({ id }) => id !== kitId);
   if (at < 0 || !kitIndex.length) refuse();

@@ -12,7 +12,7 @@ import { showing, stepsView } from './operation';
 /** A controller of a MIDI track: "74" is a plain one. */
 const CONTROL_KEY = /^(\d{1,3}|(cchr|nrpn|rpn):\d{1,5}|pb)$/;
 
-export const newOverride: VoiceOverride = { enabled: true, voice: { params: {} } };
+const newOverride: VoiceOverride = { enabled: true, voice: { params: {} } };
 
 /** The step with its override changed; one that was never there begins switched on. */
 export function withOverride(
@@ -25,7 +25,7 @@ export function withOverride(
   return withStep(project, edit, at, { ...emptyStep, ...step, voiceOverride: overrideRecord(override) });
 }
 
-export function withOverrideParams(override: VoiceOverride, params: ParamMap): VoiceOverride {
+function withOverrideParams(override: VoiceOverride, params: ParamMap): VoiceOverride {
   return { ...override, voice: { ...override.voice, params } };
 }
 

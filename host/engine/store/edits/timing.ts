@@ -15,7 +15,7 @@ export function cellsInPlay({ steps, timing }: Part): StepList {
   return Array.from({ length: timing.steps }, (_, at) => steps[at] ?? null);
 }
 
-export function withPitches(steps: StepList, semis: number): StepList {
+function withPitches(steps: StepList, semis: number): StepList {
   return steps.map(
     (step) =>
       step && {
