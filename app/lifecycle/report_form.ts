@@ -1,6 +1,7 @@
 // What the dialog of a problem report shows and asks, down to its buttons.
 
 import type { Incident } from '../../vocabulary';
+import { ABOUT_EMAIL } from '../shell/about';
 import { incidentSentence, reportContainsLine } from '../shell/wording';
 import { createEl, eventManager, textEl } from '../ui';
 
@@ -48,9 +49,11 @@ export function reportForm(box: HTMLElement, incident: Incident | null, refresh:
   textEl('label', 'report-optin-label', 'Include my project', optIn).htmlFor = include.id;
   const note = (text: string) => textEl('div', 'report-optin-note', text, box);
   note('Helps me reproduce the bug. This is your music — only tick it if you’re happy to share this song with me.');
-  const attached = note('With the project attached, fewer apps can accept the report — email is the reliable one.');
-  attached.classList.add('hidden');
-  eventManager.on(include, 'change', () => attached.classList.toggle('hidden', !include.checked));
+  if (ABOUT_EMAIL) {
+    const attached = note('With the project attached, fewer apps can accept the report — email is the reliable one.');
+    attached.classList.add('hidden');
+    eventManager.on(include, 'change', () => attached.classList.toggle('hidden', !include.checked));
+  }
 
   return {
     description: () => description.value.trim(),

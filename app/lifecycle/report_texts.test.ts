@@ -54,10 +54,12 @@ test.each([
   ['no record', null, 'Recovered your last changes'],
 ])('changes that came back after %s', (_, exit, title) => expect(recoveredText(2, exit)?.title ?? null).toBe(title));
 
-test('one change that came back is counted as one', () => {
-  expect(recoveredText(1, null)?.message).toMatch(
-    /^The app closed unexpectedly last time\. One change you had made since the last save has been restored\.\n\nIf/,
-  );
+test.each([
+  [1, 'One change you had made since the last save has'],
+  [4, '4 changes you had made since the last save have'],
+])('%i that came back: "%s …"', (changes, counted) => {
+  const [first] = recoveredText(changes, null)?.message.split('\n\n') ?? [];
+  expect(first).toBe(`The app closed unexpectedly last time. ${counted} been restored.`);
 });
 
 test.each([

@@ -101,11 +101,11 @@ export function recoveredText(
   const lead = bySystem
     ? 'Android closed the app while it was in the background.'
     : 'The app closed unexpectedly last time.';
-  const count = changes === 1 ? 'One change' : `${changes} changes`;
+  const [count, have] = changes === 1 ? ['One change', 'has'] : [`${changes} changes`, 'have'];
   return {
     title: bySystem ? 'Your changes were restored' : 'Recovered your last changes',
     message: paragraphs(
-      `${lead} ${count} you had made since the last save has been restored.`,
+      `${lead} ${count} you had made since the last save ${have} been restored.`,
       'If anything looks wrong, Settings has a Recovery section with the project as it was just before this happened.',
     ),
   };
