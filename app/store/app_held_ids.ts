@@ -127,8 +127,7 @@ export class AppHeldIds {
    * from before is selected again, or the keys would be silent.
    */
   _revalidateHeldTracks(this: PelmatraApp): void {
-    // While it is under way another kit stands in for it, which says nothing of its tracks.
-    const pads = this._kitOf(this._patternIdAt(this.currentSongPattern))?.pads;
+    const pads = this._snapCurrentKit()?.pads;
     const before = this._selTrack;
     // The first selection of all comes with the panel that the app opens on.
     if (!pads || (before === null && (pads.length === 0 || this._bootSidebarPending))) return;

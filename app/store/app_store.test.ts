@@ -485,6 +485,15 @@ test.each([
   expect([view._selTrack, view._selTrackAt, view.selectedPad]).toEqual([now, place, place]);
 });
 
+test('a pattern whose kit is unknown plays, and selects, on the first one', () => {
+  view._selTrack = 'pad9';
+  view._selTrackAt = 1;
+  engine.put('meta', meta([head('pat1', 'kit9')]));
+  view._refreshFromStore();
+  settle();
+  expect([view._curKitId(), view._selTrack, view.selectedPad]).toEqual(['kit1', 'pad2', 1]);
+});
+
 test('a deleted pattern gives way to the document’s own choice, whose cells come with the same refresh', () => {
   engine.put('meta', meta([head('pat2', 'kit2')], 'pat2'));
   const landed = vi.fn(() => view._trackOf(0).pattern.steps.length);
