@@ -60,7 +60,7 @@ function addField(box: HTMLElement, { label, value, min, max, unit, fixed }: Poi
 /** The text is shorter than the value, so an untouched field gives the value itself. */
 function readField({ value, min, max, fixed }: PointField, input: HTMLInputElement): number {
   if (fixed !== undefined || input.value === shownNumber(value)) return value;
-  const typed = readNumber(input.value);
+  const typed = readNumber(input.value, input);
   return Number.isFinite(typed) ? clampTo(typed, min, max) : value;
 }
 

@@ -3,7 +3,7 @@ import { describe, expect, test } from 'vitest';
 import { type CtrlAddressSpace, ctrlAddressParse, ctrlAddressText } from './ctrl_address';
 import { ccPositionStep, detentAt, indexForValue, intSteps } from './detents';
 import { crossedRow, edgeScrollStep } from './list_reorder';
-import { isTorn, tidied } from './number_field';
+import { isTorn, readNumber, tidied } from './number_field';
 
 test.each([
   [0.5, 3.2, [1, 2, 3]],
@@ -65,6 +65,20 @@ test.each([
   ['10²', '10'],
   ['\u2462 dB', ''],
 ])('typed into a number field, "%s" stands there as "%s"', (typed, shown) => expect(tidied(typed)).toBe(shown));
+
+test.each([
+  ['12,000', '20', '20000', '1', 12000],
+  ['20,000', '20', '20000', '1', 20000],
+  ['12,5', '0', '100', '1', 12.5],
+  ['12,000', '0', '100', '1', 12],
+  ['1,500', '0', '5000', '0.01', 1.5],
+  ['1,500', '20', '5000', '0.01', 1500],
+  ['0,500', '0', '5000', '1', 0.5],
+  ['1,234,567', '0', '', 'any', 1234567],
+  ['1,234,5', '0', '', 'any', Number.NaN],
+])('"%s" from %s to "%s" in steps of %s is %d', (typed, min, max, step, number) =>
+  expect(readNumber(tidied(typed), { min, max, step })).toBe(number),
+);
 
 test.each([
   ['1/4', true],

@@ -49,9 +49,15 @@ export function signedNumberField(input: HTMLInputElement, min: number): HTMLEle
   return line;
 }
 
-/** What a field's text says; NaN for what is no number as a whole. */
-export function readNumber(text: string): number {
-  return text.trim() === '' ? Number.NaN : Number(text);
+/**
+ * What a field's text says; NaN for what is no number as a whole. "12,000" is twelve thousand where the field knows no
+ * fractions, or nothing as small as twelve.
+ */
+export function readNumber(text: string, field: { min?: string; max?: string; step?: string } = {}): number {
+  const number = text.trim() === '' ? Number.NaN : Number(text);
+  const thousands = /^[1-9]\d{0,2}(\.\d{3})+$/.test(text) ? Number(text.replaceAll('.', '')) : Number.NaN;
+  const isWhole = field.step === '1' || !(number >= Number(field.min || Number.NEGATIVE_INFINITY));
+  return isWhole && thousands <= Number(field.max || Number.POSITIVE_INFINITY) ? thousands : number;
 }
 
 /** As if typed: the field tells of it, also when it is left, and takes it back on request. */

@@ -181,7 +181,7 @@ export class RangeInput {
     };
     const apply = () => {
       // The text is shorter than the value: left alone, it stands for the value itself.
-      const typed = field.value === shown ? this.value : this._typed(field.value, dialogMin, dialogMax);
+      const typed = field.value === shown ? this.value : this._typed(field, dialogMin, dialogMax);
       if (!Number.isNaN(typed)) this._write(typed, check?.checked ? dialogCheck : undefined);
       close();
     };
@@ -195,8 +195,8 @@ export class RangeInput {
     setTimeout(() => focusField(field));
   }
 
-  private _typed(text: string, min: number, max: number): number {
-    const number = readNumber(text);
+  private _typed(field: HTMLInputElement, min: number, max: number): number {
+    const number = readNumber(field.value, field);
     return clampTo(this.options.whole ? Math.round(number) : number, min, max);
   }
 

@@ -179,7 +179,7 @@ function addNumber(box: HTMLElement, record: ValueDialogRecord): ValueControl {
   /** What the field stands for now: null for the knob's own value, NaN for no number. */
   const read = (): number | null => {
     if (field.value === written.text) return written.value;
-    const number = readNumber(field.value);
+    const number = readNumber(field.value, field);
     return Number.isNaN(number) ? number : unit.toKnob(number);
   };
 
