@@ -93,6 +93,7 @@ export class AppHeldIds {
   set selectedStep(step: number) {
     const view = this as unknown as PelmatraApp;
     view._selectedStepVal = step;
+    view._stepLost = null;
     view._stepChosenAt = view._refreshesBegun;
     view._syncKbHoldToEngine();
   }

@@ -53,7 +53,10 @@ export class AppUndo {
   _afterStoreUndoRedo(this: PelmatraApp, before: Slice): void {
     this._refreshFromStore(() => {
       const moved = this._adoptSlotFromMeta();
-      if (!moved) this._letGoOfLostStep();
+      if (!moved) {
+        this._letGoOfLostStep();
+        this._takeStepBack();
+      }
       this._finishUndoRedo();
       // The adopted pattern's cells are still to be pulled, and the sidebar may show one of them.
       if (moved) this._afterStoreReconcile(() => this._renderCurrentSidebar());
@@ -71,8 +74,19 @@ export class AppUndo {
       return;
     }
     this._letGoOfStep();
+    this._stepLost = { pattern: this._viewPattern, track: this._selTrack, step: selectedStep };
     this._paintStepSelection(selectedPad, selectedStep);
     this._refreshKeyboardSelection();
+  }
+
+  /** The cell is back, and nothing else was chosen meanwhile. */
+  _takeStepBack(this: PelmatraApp): void {
+    const { _stepLost: lost, sidebarMode } = this;
+    if (!lost?.track || lost.pattern !== this._viewPattern || lost.track !== this._selTrack) return;
+    if (!this._trackOf(this.selectedPad).pattern.steps[lost.step]?.active) return;
+    this._takeStep(lost.track, lost.step);
+    // A panel of something else stays.
+    if (sidebarMode !== 'pad') this.sidebarMode = sidebarMode;
   }
 
   /** What the ordinary reconcile leaves alone. */

@@ -54,6 +54,8 @@ export interface StoreFields {
   _selectedStepVal: number;
   /** How many refreshes had begun by then: a later one knows the cell. */
   _stepChosenAt: number;
+  /** The selected step that an undo or redo has taken away, until another one is selected, or none. */
+  _stepLost: { readonly pattern: PatternId | null; readonly track: TrackId | null; readonly step: number } | null;
 
   _storeListenerRegistered: boolean;
   _reconcilePending: boolean;
@@ -104,6 +106,7 @@ export function storeFields(): StoreFields {
     _selTrackLeft: null,
     _selectedStepVal: -1,
     _stepChosenAt: 0,
+    _stepLost: null,
     _storeListenerRegistered: false,
     _reconcilePending: false,
     _lastReconciledGen: null,

@@ -399,6 +399,30 @@ test.each(['_undo', '_redo'] as const)(
   },
 );
 
+test.each([
+  ['nothing else', (): void => {}, 3, 'step'],
+  ['another panel', (): void => void (view.sidebarMode = 'pattern'), 3, 'pattern'],
+  ['its track', (): void => view._selectPad(view._selTrack!), -1, 'pad'],
+  ['another cell', (): void => view._selectTappedStep(view._selTrack!, 5, 1), 5, 'step'],
+] as const)(
+  'a cell that is made, undone and redone is selected again where %s was chosen',
+  (_, choose, step, panel) => {
+    const track = addTrack();
+    for (const cell of [5, 3]) {
+      view._applyStepCreate(track, cell, 1);
+      view._stepEntryToggleNote(track, cell, 60, 1);
+      settle();
+    }
+    for (let back = 0; back < 2; back++) view._undo();
+    settle();
+    expect(view.selectedStep).toBe(-1);
+    choose();
+    for (let on = 0; on < 2; on++) view._redo();
+    settle();
+    expect([view.selectedStep, view.sidebarMode]).toEqual([step, panel]);
+  },
+);
+
 test('after a look at a kit without tracks the keys play the same track again, and no cell is selected', () => {
   const [, second] = [addTrack(), addTrack()];
   view._bootSidebarPending = false;
