@@ -112,6 +112,7 @@ describe('a wrong argument is refused and nothing is sent', () => {
 
 const crosses: [action: string, args: unknown[], sent: unknown[]][] = [
   ['configure', [], [1, 0, 2, 0]],
+  ['configure', [null], [1, 0, 2, 0]],
   ['configure', [{ perfMode: 'powerSaving', sharing: 'exclusive', bufMult: 0, srHint: null }], [2, 1, 0, 0]],
   ['trigger', [2 ** 40, 'pad1', 1000.5, -1, 1], [2 ** 40, 'pad1', 1001, -1, 1, -1, false, -1, '', -1]],
   ['trigger', [-1, 3, -0.5, 2 ** 40 + 0.25, 1, 60, true, 48, 3, 2], [-1, '?', 0, 2 ** 40, 1, 60, true, 48, '?', 2]],
@@ -124,6 +125,7 @@ const crosses: [action: string, args: unknown[], sent: unknown[]][] = [
   ['changedViews', [2 ** 31, ['meta', 'kits']], ['2147483648', 'meta,kits']],
   ['changedViews', [-1, []], ['-1', '']],
   ['content', [{}], ['', '']],
+  ['content', [null], ['', '']],
   ['transposeRange', ['', ''], ['?', '']],
   ['fileSave', ['project', 'pat1', 3], ['project', '', 3]],
   ['fileImport', ['pattern', null, { bytes: new Uint8Array([1, 2, 3]) }, false], ['pattern', '?', -1, 'AQID', false]],

@@ -18,9 +18,9 @@ export const storeActions = {
     return [String(intArg(action, 'sinceGen', sinceGen)), views.join(',')];
   }),
   saveProject: ask(asSent<string>, none),
-  content: once(json<Content>, (_, scope: { pattern?: string | null; track?: string | null } = {}) => [
-    patternOrNoneArg(scope.pattern),
-    padArg(scope.track ?? ''),
+  content: once(json<Content>, (_, scope?: { pattern?: string | null; track?: string | null } | null) => [
+    patternOrNoneArg(scope?.pattern),
+    padArg(scope?.track ?? ''),
   ]),
   transposeRange: once(json<TransposeRange | null>, args(pattern, pad)),
   measureVoiceLevel: once(json<VoiceLevel>, args(pad)),

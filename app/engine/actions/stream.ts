@@ -77,12 +77,15 @@ export function streamActions(stream: StreamState) {
       }),
     configure: ask(
       () => true,
-      (action, { perfMode = 'lowLatency', sharing = 'shared', bufMult, srHint }: StreamSettings = {}) => [
-        modeArg(action, 'perfMode', perfMode, PERF_MODE_IDS),
-        modeArg(action, 'sharing', sharing, SHARING_IDS),
-        intArg(action, 'bufMult', bufMult ?? 2),
-        intArg(action, 'srHint', srHint ?? 0),
-      ],
+      (action, settings?: StreamSettings | null) => {
+        const { perfMode = 'lowLatency', sharing = 'shared', bufMult, srHint } = settings ?? {};
+        return [
+          modeArg(action, 'perfMode', perfMode, PERF_MODE_IDS),
+          modeArg(action, 'sharing', sharing, SHARING_IDS),
+          intArg(action, 'bufMult', bufMult ?? 2),
+          intArg(action, 'srHint', srHint ?? 0),
+        ];
+      },
     ),
     shutdown: fire(none),
     restart: ask((action, answer) => {
