@@ -95,6 +95,11 @@ test('a knob is recorded into its lane, and the lane plays it back', async () =>
   expect((await lane(page))!.target).toBe('gain');
   await page.waitForSelector('.knob-lane-locked:has(.knob-label:text-is("Level"))');
   await expect.poll(() => steadiness(page)).toBeLessThan(0.5);
+  // Under a mouse it offers a drag only while there is something to record.
+  const cursor = () => knob.evaluate((el) => getComputedStyle(el).cursor);
+  expect(await cursor()).toBe('pointer');
+  await tap('#record-btn');
+  await expect.poll(cursor).toBe('ns-resize');
   expect(errors).toEqual([]);
 });
 
