@@ -96,6 +96,36 @@ test('turning the device turns the layout and keeps the screen that was up', asy
   expect(errors).toEqual([]);
 });
 
+test('a contrast theme of the system colours every surface but the grid, the keys and the knobs', async () => {
+  const { page, errors } = await openApp({ size: 'landscape' });
+  const look = () =>
+    page.evaluate(() => {
+      const of = (selector: string) => getComputedStyle(document.querySelector(selector)!);
+      const theirs = ['#app-frame > nav', '#sidebar', '.pads-row', '.kp-project'];
+      return {
+        theirs: theirs.map((panel) => `${of(panel).color} on ${of(panel).backgroundColor}`),
+        own: ['.seq-step.active', '.seq-pad-btn', '.kb-white'].map((part) => of(part).backgroundColor),
+        turned: of('.knob-turned').stroke,
+      };
+    });
+  await page.evaluate(() => {
+    app._padSidebarTabByTrack.set(app._selTrack!, 'voice');
+    app._scheduleSidebarRender();
+  });
+  await page.waitForSelector('.knob-turned', { state: 'attached' });
+  const { own, turned } = await look();
+  for (const [colorScheme, pair] of [
+    ['light', 'rgb(0, 0, 0) on rgb(255, 255, 255)'],
+    ['dark', 'rgb(255, 255, 255) on rgb(0, 0, 0)'],
+  ] as const) {
+    await page.emulateMedia({ forcedColors: 'active', colorScheme });
+    const themed = await look();
+    expect(new Set(themed.theirs)).toEqual(new Set([pair]));
+    expect(themed).toMatchObject({ own, turned });
+  }
+  expect(errors).toEqual([]);
+});
+
 test('a number prompt answers a whole number within its bounds', async () => {
   const { page } = await openApp();
   const ask = async (typed: string, leave = 'Enter') => {
