@@ -4,7 +4,7 @@
 import { type CcMapEntry, type KitId, modCcKey, ownValue, type TrackId } from '../../vocabulary';
 import type { ModKnobPlace } from '../modulation/modulators';
 import { installMixin, type PelmatraApp } from '../shell/app';
-import { type CcConfig, Knob, type KnobOptions, type KnobValue } from '../ui';
+import { type CcConfig, Knob, type KnobOptions, type KnobValue, type Learned } from '../ui';
 import { mappingShown, mappingStored } from './cc_mapping';
 import { ccMapRange, type MappedKnob } from './cc_range';
 
@@ -108,7 +108,7 @@ export class AppCcMappings {
     param: string | number,
     min: number,
     max: number,
-    onResult: (kind: string, address: number) => void,
+    onResult: Learned,
     outRow = false,
   ): boolean {
     const armed = this.engine.armMidiLearn(track ?? '', param, outRow, min, max);
@@ -123,12 +123,7 @@ export class AppCcMappings {
   }
 
   /** For a row of an instrument's control. What it sends is learned from the instrument itself, on any device. */
-  _armCcControlLearn(
-    this: PelmatraApp,
-    track: TrackId,
-    outRow: boolean,
-    onCc: (kind: string, address: number) => void,
-  ): boolean {
+  _armCcControlLearn(this: PelmatraApp, track: TrackId, outRow: boolean, onCc: Learned): boolean {
     const at = this._viewedPos(track);
     if (at === null || !this._trackListens(at)) return false;
     if (outRow) {

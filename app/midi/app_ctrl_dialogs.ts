@@ -16,12 +16,12 @@ import {
   addDialogRow,
   CTRL_CURVE_LABELS,
   CTRL_CURVES,
-  type CtrlRow,
   ccControlToSave,
   createNameField,
   createNumberField,
   createSelect,
   ctrlLabel,
+  type Learned,
   makeCtrlRow,
   setFieldBounds,
   textEl,
@@ -37,7 +37,7 @@ interface CcDialogHost {
   readonly outLearns: boolean;
   readonly inLearns: boolean;
   readonly note: string;
-  arm(outRow: boolean, onResult: (kind: string, address: number) => void): boolean;
+  arm(outRow: boolean, onResult: Learned): boolean;
   stopLearn(): void;
   /** False keeps the dialog open. */
   save(control: Omit<CcControl, 'id'>): boolean;
@@ -140,22 +140,17 @@ function fillCcDialog(box: HTMLElement, close: () => void, host: CcDialogHost): 
   setFieldBounds(value, { min: open.lo, max: open.hi, step: 1 });
   addDialogRow(box, 'Value').append(value);
 
-  const rows: CtrlRow[] = [];
-  const mkRow = (caption: string, outRow: boolean, showLearn: boolean, at: Parameters<typeof makeCtrlRow>[2]) => {
-    const row = makeCtrlRow(box, caption, at, {
+  const mkRow = (caption: string, outRow: boolean, showLearn: boolean, at: Parameters<typeof makeCtrlRow>[2]) =>
+    makeCtrlRow(box, caption, at, {
       withNone: !outRow,
       showLearn,
       armLearn: (onResult) => {
         host.stopLearn();
-        for (const other of rows) if (other !== row) other.row._stopLearnUi();
         return host.arm(outRow, onResult);
       },
       stopLearn: () => host.stopLearn(),
       onKindChange: (kind) => outRow && kind && follow(kind),
     });
-    rows.push(row);
-    return row;
-  };
   const out = mkRow('Out', true, host.outLearns, { kind: storedKind, address: control.ccNum });
 
   const range = addDialogRow(box, 'Range');
@@ -207,12 +202,8 @@ function fillCcDialog(box: HTMLElement, close: () => void, host: CcDialogHost): 
   curve.addEventListener('change', judge);
   fit();
 
-  const stopLearn = () => {
-    host.stopLearn();
-    for (const { row } of rows) row._stopLearnUi();
-  };
   const save = () => {
-    stopLearn();
+    host.stopLearn();
     const to = out.get() ?? { kind: storedKind, address: control.ccNum };
     // Without an address the kind stays what it was, and so must the value.
     follow(to.kind);
@@ -234,7 +225,7 @@ function fillCcDialog(box: HTMLElement, close: () => void, host: CcDialogHost): 
     if (host.save(made)) close();
   };
   const remove = () => {
-    stopLearn();
+    host.stopLearn();
     host.remove();
     close();
   };

@@ -142,9 +142,11 @@ export class AppMidiEvents {
   /** Harmless when nothing is armed. */
   _cancelAnyMidiLearn(this: PelmatraApp): void {
     this._clearLearnListenAll();
-    if (!this._midiLearnPending) return;
+    const armed = this._midiLearnPending;
+    if (!armed) return;
     this._midiLearnPending = null;
     this.engine.cancelMidiLearn();
+    armed.onResult?.(null);
   }
 
   /** Closes the ports that were opened only to learn from. */

@@ -33,6 +33,7 @@ import type { MarkDrag } from '../samples/app_sample_marks';
 import type { WaveAnswer } from '../samples/wave';
 import { type DenseStep, PAD_COUNT } from '../store/compose';
 import type { Timer } from '../store/fields';
+import type { Learned } from '../ui/ctrl_row';
 import type { CurveNode } from '../ui/curve_geometry';
 import type { Knob } from '../ui/knob';
 import { PeakPoll } from '../ui/peak_poll';
@@ -287,7 +288,7 @@ class MidiFields {
   _midiDevices: readonly MidiDevice[] = [];
   _midiNameCache = new Map<string, string>();
   /** Without a track the learn is for a kit effect. */
-  _midiLearnPending: { track: TrackId | null; onResult: (kind: string, address: number) => void } | null = null;
+  _midiLearnPending: { track: TrackId | null; onResult: Learned } | null = null;
   _learnListenAll = false;
   _midiThruHintShown = false;
   _midiInitRetryArmed = false;

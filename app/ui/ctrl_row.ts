@@ -16,6 +16,9 @@ export interface CtrlKindChoice extends CtrlAddressSpace {
   readonly label: string;
 }
 
+/** Told of the control that was caught, null when the learn is called off. */
+export type Learned = (kind: string | null, address?: number) => void;
+
 export interface CtrlRowOptions {
   /** The kinds on offer; all of the engine's when absent. */
   readonly kinds?: readonly CtrlKindChoice[];
@@ -23,7 +26,7 @@ export interface CtrlRowOptions {
   readonly withNone?: boolean;
   readonly showLearn?: boolean;
   /** Answers whether a capture is armed, and calls back when a control arrives. */
-  readonly armLearn?: (onResult: (kind: string, address: number) => void) => boolean;
+  readonly armLearn?: (onResult: Learned) => boolean;
   readonly stopLearn?: () => void;
   /** Told after every change of the kind, null for none. */
   readonly onKindChange?: (kind: string | null) => void;
@@ -140,6 +143,7 @@ function addLearnButton(row: HTMLElement, opts: CtrlRowOptions, show: CtrlRow['s
     button.classList.add('midi-learn-active');
     const armed = opts.armLearn?.((kind, address) => {
       rest();
+      if (kind === null) return;
       show(kind, address);
       opts.onKindChange?.(kind);
     });

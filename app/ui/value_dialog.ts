@@ -1,7 +1,7 @@
 // The dialog behind every knob: its value as a typed number or a list, and the MIDI control that drives it.
 
 import { clampTo, ctrlCurveEffective } from '../../vocabulary';
-import { type CtrlKindChoice, type CtrlRef, type CtrlRow, makeCtrlRow } from './ctrl_row';
+import { type CtrlKindChoice, type CtrlRef, type CtrlRow, type Learned, makeCtrlRow } from './ctrl_row';
 import { addDialogButtons, addDialogRow, focusField, openValueOverlay, pressOnEnter } from './dialog';
 import { eventManager } from './event_manager';
 import { createEl, textEl, wireDialogDismiss } from './html';
@@ -36,7 +36,7 @@ export interface CcConfig {
   /** Asked before a mapping is stored without the value, whose undo entry it would join. */
   readonly beforeAlone?: () => void;
   /** Answers whether a capture is armed. */
-  startLearn(onResult: (kind: string, address: number) => void): boolean;
+  startLearn(onResult: Learned): boolean;
   cancelLearn(): void;
   readonly learnEnabled?: boolean;
   readonly inNone?: boolean;
