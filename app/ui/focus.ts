@@ -42,7 +42,10 @@ function placeOf(el: HTMLElement, panel: Element): () => HTMLElement | undefined
     if (!place) return undefined;
     const stops = controls(place.root);
     const same = again();
-    return same && stops.includes(same) ? same : stops[Math.min(place.at, stops.length - 1)];
+    if (same && stops.includes(same)) return same;
+    const next = stops[Math.min(place.at, stops.length - 1)];
+    // The next keys would write into a field that nobody chose.
+    return next?.matches(TYPED) ? undefined : next;
   };
 }
 
