@@ -94,7 +94,7 @@ export class AppModTargets {
     const params = this._padParams(padIdx);
     const machine = this.padTypes[padIdx];
     const known = activeParams.get(params);
-    if (known?.machine === machine && known.padIdx === padIdx) return known.active;
+    if (known?.padIdx === padIdx && known.machine === machine) return known.active;
     const active = activeParamsFor({ ...params, padType: machine }, padIdx);
     activeParams.set(params, { machine, padIdx, active });
     return active;
