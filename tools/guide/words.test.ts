@@ -10,7 +10,7 @@ const READ_OUT = /(?:\bariaLabel = |'aria-label'[:,] )(?:'[^']*'|`[^`]*`)/g;
 
 /** All that the app can write on the screen: the texts in its code and its page. */
 function onScreen(): string {
-  const sources = ['app', 'vocabulary', 'host/engine/calls'].flatMap((room) =>
+  const sources = ['app', 'vocabulary', 'host/engine/calls', 'host/page'].flatMap((room) =>
     readdirSync(join(root, room), { recursive: true, encoding: 'utf8' })
       .filter((path) => path.endsWith('.ts') && !path.endsWith('.test.ts'))
       .map((path) => textOf(join(room, path))),
