@@ -67,13 +67,18 @@ async function tamper(context: BrowserContext, change: (saves: Saves) => Saves):
             const work = database.transaction('saves', 'readwrite');
             const store = work.objectStore('saves');
             const read: Saves = {};
-            for (const key of ['newest', 'previous'] as const) {
-              if (put?.[key]) store.put(put[key], key);
-              const request = store.get(key);
-              request.onsuccess = () => {
-                read[key] = request.result;
-              };
-            }
+            const latest = store.get('latest');
+            latest.onsuccess = () => {
+              const places = ['newest', 'previous'] as const;
+              const inOrder = latest.result === 'previous' ? places.toReversed() : places;
+              places.forEach((which, n) => {
+                if (put?.[which]) store.put(put[which], inOrder[n]);
+                const request = store.get(inOrder[n]);
+                request.onsuccess = () => {
+                  read[which] = request.result;
+                };
+              });
+            };
             work.oncomplete = () => {
               database.close();
               done(read);

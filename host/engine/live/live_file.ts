@@ -8,13 +8,13 @@ import { type BranchRow, isFollow } from '../store/branches';
 import type { Loaded, Refused } from '../store/load';
 import { sameWork } from '../store/saved_mark';
 import { type Change, type ProjectStore, replayed } from '../store/store';
-import { documentText } from '../store/texts';
+import { documentText, prepareTexts } from '../store/texts';
 import { Copies, type KeptProject } from './copies';
 import { asPromise, Database } from './database';
 import { Log } from './log';
 import { takeProject } from './owner';
 import { Pen, Robbed } from './pen';
-import { isWhole, type Save, type Stored, storedIn, sumOf } from './saves';
+import { isWhole, LATEST, otherPlace, type Place, type Save, type Stored, storedIn, sumOf } from './saves';
 
 type SaveAnswer =
   | { readonly ok: true }
@@ -37,6 +37,8 @@ const PACE = 1000;
 const BROKEN_STARTS = 2;
 /** In ms. What a project brings a browser to its knees with may come long after its first picture. */
 const REST = 60_000;
+/** In ms. For longer nobody is kept waiting. */
+const BREATH = 10;
 
 const TOO_NEW =
   'Your project was saved by a newer version of the app. Update the app to open it. Nothing has been written over it.';
@@ -51,6 +53,14 @@ const changesIn = (rows: readonly BranchRow[], count: number) =>
 
 /** Whether it is still what the user's last named file holds, with so many rows on it. */
 const isFiled = ({ save, rows }: Stored, count: number): boolean => save.marked && changesIn(rows, count) === 0;
+
+let busySince = 0;
+/** Lets in what waits, edits above all, where a large project takes its time. */
+async function breathe(): Promise<void> {
+  if (Date.now() - busySince < BREATH) return;
+  await new Promise((over) => setTimeout(over));
+  busySince = Date.now();
+}
 
 const refused = (detail: string): SaveAnswer => ({ ok: false, refused: true, detail });
 const failed = (detail: string): SaveAnswer => ({ ok: false, refused: false, detail });
@@ -77,8 +87,9 @@ export class LiveFile {
   private isGiven = false;
   private installing = false;
   private failure = '';
-  /** The newest save that reads, and whether it stands in the newest one's place. */
+  /** The newest save that reads, where it lies, and whether there is no newer one that does not. */
   private newest: Save | null = null;
+  private place: Place = 'newest';
   private intact = false;
   /** The highest number a save has had. */
   private number = 0;
@@ -192,12 +203,13 @@ export class LiveFile {
     this.intact = false;
     let refusal: Refused | null = null;
     for await (const stored of saves) {
-      const { source, save, rows } = stored;
+      const { place, source, save, rows } = stored;
       this.number = Math.max(this.number, save.number);
       log.last = Math.max(log.last, save.row);
       const document = this.read(save);
       if (document.ok) {
         this.newest = save;
+        this.place = place;
         this.intact = source === 'current';
         if (changesIn(rows, rows.length)) log.changed = log.last;
         return { ...stored, document };
@@ -268,7 +280,7 @@ export class LiveFile {
   }
 
   private async readsBack(): Promise<boolean> {
-    return (await this.database?.readKept<Save>('saves', 'newest'))?.text === this.newest?.text;
+    return (await this.database?.readKept<Save>('saves', this.place))?.text === this.newest?.text;
   }
 
   /**
@@ -289,20 +301,26 @@ export class LiveFile {
     const { newest, pen, store } = this;
     clearTimeout(this.timer);
     this.due = Infinity;
+    await prepareTexts(store.settled, breathe);
     const text = store.saveProject();
     const project = store.settled;
     const row = log.close();
     this.begun = row;
     const marked = store.equalsSaved;
     const save: Save = { text, marked, row, number: this.number + 1, at: Date.now(), sum: sumOf(text) };
+    await breathe();
+    // What reads stays, with the log behind it.
+    const place = otherPlace(this.place);
     const step = async (saves: IDBObjectStore) => {
-      // What reads is pushed back, with the log behind it, never a damaged one. There are always two.
-      await asPromise(saves.put(newest ?? save, 'previous'));
+      await asPromise(saves.put(save, place));
+      // There are always two.
+      if (!newest) await asPromise(saves.put(save, this.place));
       // Only behind that: a browser may keep this one although the other was refused.
-      saves.put(save, 'newest');
+      saves.put(place, LATEST);
     };
     await pen?.write('saves', step, this.isNew ? 'strict' : durability);
     this.newest = save;
+    this.place = place;
     this.intact = true;
     this.number = save.number;
     const isFirst = !log.kept.project;

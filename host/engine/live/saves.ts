@@ -17,17 +17,18 @@ export interface Save {
 }
 
 export interface Stored {
+  readonly place: Place;
   readonly source: 'current' | 'previous';
   readonly save: Save;
   /** What was changed after that save, up to the first row that is missing or cannot be read. */
   readonly rows: readonly BranchRow[];
 }
 
-/** Where saves lie, the newest first. */
-const PLACES = [
-  ['newest', 'current'],
-  ['previous', 'previous'],
-] as const;
+/** A save takes the place of the older one, so that its text is handed over once. With the log behind it either will do. */
+export type Place = 'newest' | 'previous';
+/** Beside them stands which is the newer one; where nothing does, it is the first. */
+export const LATEST = 'latest';
+export const otherPlace = (place: Place): Place => (place === 'newest' ? 'previous' : 'newest');
 
 /** In the place of a save that the browser itself cannot read any more: it is lost, and not absent. */
 const LOST: Save = { text: '', marked: false, row: 0, number: 0, at: 0, sum: -1 };
@@ -55,10 +56,12 @@ export async function storedIn(
   const logged = await database.readAll<BranchRow>('log', IDBKeyRange.lowerBound(1));
   const there = await database.keys('saves');
   async function* saves(): AsyncGenerator<Stored> {
-    for (const [place, source] of PLACES) {
+    const latest: Place = (await database.readKept('saves', LATEST)) === 'previous' ? 'previous' : 'newest';
+    for (const place of [latest, otherPlace(latest)]) {
       if (!there.includes(place)) continue;
+      const source = place === latest ? 'current' : 'previous';
       const save = (await database.readKept<Save>('saves', place)) ?? LOST;
-      yield { source, save, rows: rowsBehind(save, logged) };
+      yield { place, source, save, rows: rowsBehind(save, logged) };
     }
   }
   return { saves: saves(), last: Number(logged.at(-1)?.key ?? 0) };

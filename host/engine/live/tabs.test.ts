@@ -8,6 +8,7 @@ import { FakeBrowser, type Stored, Tab } from '../../../tests/fake_tabs';
 import { BUSY_LOCK } from '../../../vocabulary';
 import { ProjectStore } from '../store/store';
 import { LiveFile } from './live_file';
+import { LATEST, type Place } from './saves';
 
 let browser: FakeBrowser;
 beforeEach(() => vi.spyOn(console, 'warn').mockImplementation(() => {}));
@@ -315,6 +316,24 @@ test('what is done behind a gap in the log is logged', async () => {
   expect((await opened()).notes).toEqual(['a', 'd']);
 });
 
+test('a save hands its text over once', async () => {
+  const tab = await oneTab();
+  const texts: string[][] = [];
+  browser.refused = (value) => {
+    if (isSave(value)) texts.push(notesIn((value as { readonly text: string }).text));
+    return false;
+  };
+  for (const note of ['b', 'c']) {
+    tab.edit(note);
+    tab.ask(() => tab.live.save(true));
+    await browser.pass(500);
+  }
+  expect(texts).toEqual([
+    ['a', 'b'],
+    ['a', 'b', 'c'],
+  ]);
+});
+
 test('a new project keeps its first change where its save was refused for the one before it', async () => {
   browser = new FakeBrowser();
   const tab = await opened();
@@ -409,7 +428,7 @@ async function played(seed: number): Promise<string[]> {
   browser.onDelete = (store, value) => {
     if (store !== 'copies' || !open().some((one) => discarding.has(one))) return;
     const owner = open().find(({ live }) => live.owns);
-    const there = notesAmong([browser.look(['saves', 'newest']), owner?.notes]);
+    const there = notesAmong([browser.look(['saves', browser.look(['saves', LATEST]) as Place]), owner?.notes]);
     for (const note of notesAmong(value)) if (!there.includes(note)) discarded.add(note);
   };
   let notes = 0;
