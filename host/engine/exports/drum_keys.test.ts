@@ -23,6 +23,18 @@ test.each([
   expect(names.split(' ').map((name) => [name, keyOf(name)])).toEqual(names.split(' ').map((name) => [name, key]));
 });
 
+test.each([
+  ['Tom 1', 48, 48],
+  ['Tom 2', 45, 45],
+  ['Snare 2', 40, 40],
+  ['Hat', 46, 46],
+  ['Tom', 60, 47],
+  ['Kick', 57, 36],
+  ['Snare', 59, 38],
+])('%s played in on %i is written on %i', (name, note, key) => {
+  expect(drumKey({ id: 'pad1', params: {}, name }, [note]) ?? note).toBe(key);
+});
+
 test('every packaged drum is known', () => {
   const drums = Object.values(VOICES).flatMap((voices) => voices.filter(({ machine }) => machine === 'drum'));
   expect(drums.length).toBeGreaterThan(20);

@@ -21,6 +21,16 @@ const DRUM_KEYS: readonly (readonly [called: RegExp, key: number, low?: number, 
   [/\bopen\b|\bwide hat|\boh+\b/, 46],
   [/\b(hi ?)?hats?\b|\b(ch|c?hh)\b|\btick/, 42],
 ];
+/** Keys on which a drum kit has the same drum again. */
+const SAME_DRUM: readonly (readonly number[])[] = [
+  [35, 36],
+  [38, 40],
+  [41, 43, 45, 47, 48, 50],
+  [42, 44, 46],
+  [49, 52, 55, 57],
+  [51, 53, 59],
+  [62, 63, 64],
+];
 const LOW = /\b(low?|deep|floor|lt)\b/;
 const HIGH = /\b(high?|ht)\b/;
 
@@ -31,9 +41,14 @@ function keyCalled(name = ''): number | undefined {
   return LOW.test(words) ? low : HIGH.test(words) ? high : key;
 }
 
-/** The key of its kind; null where nothing tells what it is. */
-export function drumKey({ voiceName, name }: Pad): number | null {
-  return keyCalled(voiceName) ?? keyCalled(name) ?? null;
+/**
+ * The key of its kind, whatever key of the app entered it. Null where nothing tells what it is, and for one whose `notes`
+ * are keys of its kind already, as when it was played in from pads.
+ */
+export function drumKey({ voiceName, name }: Pad, notes: readonly number[] = []): number | null {
+  const key = keyCalled(voiceName) ?? keyCalled(name) ?? null;
+  const same = SAME_DRUM.find((keys) => keys.includes(key ?? 0)) ?? [];
+  return notes.length > 0 && notes.every((note) => same.includes(note)) ? null : key;
 }
 
 /** Whether another note is another pitch: of an oscillator, or of a filter that rings. */

@@ -18,8 +18,6 @@ import { type MidiTrack, meter, midiFile, TICKS, type Timed, tempo } from './mid
 import type { Arming, Piece } from './take';
 
 const DRUMS = 10;
-/** The note on which the grid enters every drum. */
-const ENTERED = 60;
 const OTHERS = [1, 2, 3, 4, 5, 6, 7, 8, 9, 11, 12, 13, 14, 15, 16];
 
 interface Heard {
@@ -27,8 +25,6 @@ interface Heard {
   readonly place: number;
   readonly pad: Pad;
   readonly isDrum: boolean;
-  /** The one key of a drum whose notes do not tell what it is. */
-  readonly key: number | null;
   /** The channel of its instrument, null for a track that has none. */
   readonly wired: number | null;
   readonly events: readonly MidiOut[];
@@ -54,13 +50,13 @@ function ticksOf(played: Played): (frame: number) => number {
 }
 
 /** Each note once. */
-const notesOf = (played: readonly MidiOut[] = []): readonly number[] => [
+const notesOf = (played: readonly MidiOut[]): readonly number[] => [
   ...new Set(played.flatMap((event) => (event.kind === 'noteOn' ? event.note : []))),
 ];
 
 /** A drum that plays a tune is an instrument like others; any other belongs into the drum kit. */
-function isInDrumKit(pad: Pad, notes: readonly number[]): boolean {
-  return trackPlay(pad).machine === 'drum' && (notes.length < 2 || !hasPitches(pad));
+function isInDrumKit(pad: Pad, played: readonly MidiOut[]): boolean {
+  return trackPlay(pad).machine === 'drum' && (notesOf(played).length < 2 || !hasPitches(pad));
 }
 
 /** All notes on one key: each hit ends the one before it, and those that fall together are one. */
@@ -156,28 +152,19 @@ export function midiScore({ project, arming }: Piece, played: Played): Uint8Arra
   const alone = arming[0] === 'armPattern' ? arming[2] : null;
   const byTrack = new Map<TrackId, MidiOut[]>();
   for (const event of played.events) {
-    if (!('track' in event)) continue;
+    if (!('track' in event) || (alone && event.track !== alone)) continue;
     const events = byTrack.get(event.track);
     if (events) events.push(event);
     else byTrack.set(event.track, [event]);
   }
   const heard = kitsOf(project).flatMap((kit) => {
     const { order, pads } = project.kits[kit];
-    const drums = order.flatMap((track) => {
-      const notes = notesOf(byTrack.get(track));
-      return isInDrumKit(pads[track], notes) ? notes : [];
-    });
-    // Played in from pads, each drum has notes of its own.
-    const isOwn = (note: number) => note !== ENTERED && drums.indexOf(note) === drums.lastIndexOf(note);
     return order.flatMap((track, place): Heard[] => {
       const events = byTrack.get(track);
       const pad: Pad = pads[track];
-      if (!events || (alone && track !== alone)) return [];
+      if (!events) return [];
       const wired = trackPlay(pad).machine === 'midi' ? pad.midi?.channel || 1 : null;
-      const notes = notesOf(events);
-      const isDrum = isInDrumKit(pad, notes);
-      const key = isDrum && !notes.every(isOwn) ? drumKey(pad) : null;
-      return [{ kit, place, pad, isDrum, key, wired, events }];
+      return [{ kit, place, pad, isDrum: isInDrumKit(pad, events), wired, events }];
     });
   });
 
@@ -189,11 +176,12 @@ export function midiScore({ project, arming }: Piece, played: Played): Uint8Arra
   const patched = arrivals(played, tickOf);
   const words = lastWords(heard, played, tickOf);
   const glides = glidesOf(heard, end, tickOf);
-  const tracks = heard.map(({ kit, place, pad, isDrum, key, wired, events }): MidiTrack => {
+  const tracks = heard.map(({ kit, place, pad, isDrum, wired, events }): MidiTrack => {
     const channel = wired ?? (isDrum ? DRUMS : others[turn++ % others.length]);
     const patch =
       wired === null ? [] : patchMessages(channel, pad.midi ?? PAD_MIDI_ABSENT, pad.ccControls ?? []).flat();
     const patches = (patched.get(kit) ?? []).flatMap((tick) => patch.map((bytes): Timed => [tick, bytes]));
+    const key = isDrum ? drumKey(pad, notesOf(events)) : null;
     const told = events.filter((event) => event.kind !== 'control' || words.has(event));
     return {
       name: pad.name?.trim() || UNNAMED_TRACK_PREFIX + (place + 1),

@@ -207,21 +207,6 @@ test.skipIf(lacks('midicsv'))(
   },
 );
 
-test.skipIf(lacks('midicsv'))('in a MIDI file drums that were played in from pads keep their keys', async () => {
-  const drums = { 'Tom 1': 48, 'Tom 2': 45, 'Tom 3': 43, Snare: 38, 'Snare 2': 40, Kick: 60, 'Hat 1': 42, 'Hat 2': 42 };
-  const [names, notes] = [Object.keys(drums), Object.values(drums)];
-  const tracks = Object.fromEntries(notes.map((note, n) => [`pad${n + 1}`, { cells: cells(16, { 0: step([note]) }) }]));
-  const kit1 = Object.fromEntries(names.map((_, n) => [`pad${n + 1}`, {}]));
-  const document = project({ kits: { kit1 }, patterns: [{ tracks }] });
-  for (const [n, name] of names.entries()) Object.assign(document.kits.kit1.pads[`pad${n + 1}`], { name });
-  const written = async (track: TrackId | null) => {
-    const { bytes } = await desk(() => null).midi(document, ['armPattern', 'pat1', track]);
-    return lines(bytes).flatMap(([, , kind, , key]) => (kind === 'Note_on_c' ? Number(key) : []));
-  };
-  expect(await written(null)).toEqual([48, 45, 43, 38, 40, 36, 42, 42]);
-  expect(await written('pad2')).toEqual([45]);
-});
-
 test.skipIf(lacks('midicsv'))('a MIDI file has a drum on the key of its kind, unless it plays a tune', async () => {
   const tune = { cells: cells(16, { 0: step([note(60, { length: 3 })]), 2: step([62, 64]) }) };
   const pitched = { osc1FixedPitch: false };
