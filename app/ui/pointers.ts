@@ -168,12 +168,13 @@ function onOtherClick(event: MouseEvent): void {
  * glides has come.
  */
 function hitBy({ pointerType, isTrusted, clientX, clientY, target }: PointerEvent): Element {
-  const owed = presses.filter(({ kind, at, lifted, over, target: { localName } }) => {
-    // A slider gets no click, nor does what was held.
-    return kind === 'touch' && localName !== 'input' && lifted !== null && lifted - at < LONG_PRESS_MS && !over;
-  });
+  if (pointerType !== 'touch' || !isTrusted) return target as Element;
+  // A slider gets no click, nor does what was held.
+  const isOwed = ({ kind, at, lifted, claimed, over, target: { localName } }: Press) =>
+    !over && !claimed && kind === 'touch' && localName !== 'input' && lifted !== null && lifted - at < LONG_PRESS_MS;
+  const owed = presses.filter(isOwed);
   const glides = [...document.querySelectorAll('#sidebar, #sidebar-handle')].flatMap((part) => part.getAnimations());
-  if (pointerType !== 'touch' || !isTrusted || owed.length + glides.length === 0) return target as Element;
+  if (owed.length + glides.length === 0) return target as Element;
   for (const press of owed) click(press);
   for (const glide of glides) glide.finish();
   return document.elementFromPoint(clientX, clientY) ?? (target as Element);
@@ -262,8 +263,10 @@ function onTouchStart(event: TouchEvent): void {
     if (press) press.touch = touch.identifier;
   }
   if (event.touches.length > 1) for (const press of presses) press.shared ||= press.lifted === null;
-  const isHeard = ({ identifier }: Touch) => pressUnder(identifier)?.target === event.target;
-  if (!isIdleTouch(event) && [...event.changedTouches].some(isHeard)) return;
+  const isElsewhere = [...event.changedTouches].every(
+    ({ identifier }) => (pressUnder(identifier)?.target ?? event.target) !== event.target,
+  );
+  if (!isIdleTouch(event) && !isElsewhere) return;
   event.stopPropagation();
   // A slider would follow the finger, heard or not.
   if (event.target instanceof HTMLInputElement && event.cancelable) event.preventDefault();

@@ -8,7 +8,7 @@ const ECHO_MS = 300;
 /** A hand that goes on in one place is back there within this time, and within the shorter one about there. */
 const SERIES_MS = 1000;
 const LINE_MS = 350;
-const LINE_PX = 100;
+const LINE_PX = 60;
 
 const scrolledBy = (el: Element | null): number => (el ? el.scrollTop + scrolledBy(el.parentElement) : 0);
 

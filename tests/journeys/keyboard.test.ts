@@ -269,7 +269,7 @@ test('beside a held key another finger scrolls the page and throws it', async ()
   // The key may go: the drag is this finger's until it lifts.
   await fingers.up(1);
   await fingers.move(2, x, y - 50, 5);
-  expect(await scrolled()).toBe(150);
+  await expect.poll(scrolled).toBe(150);
   await fingers.up(2);
 
   await press(1, 0);
