@@ -276,6 +276,8 @@ test('a report that nothing took stays open with all that was typed, and its cra
   await page.fill('#report-description', 'It went quiet.');
   // Nobody has said where a mail would go.
   expect(await page.locator('.report-email').count()).toBe(0);
+  await page.tap('#report-include-project');
+  expect(await page.locator('.report-dialog').innerText()).not.toMatch(/e-?mail/i);
   await attempt('Share…', 'Nothing could open it');
   // A share sheet that was left is no failure.
   await page.evaluate(() => {
