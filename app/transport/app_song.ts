@@ -272,7 +272,11 @@ export class AppSong {
     const place = this._rowPos(row);
     if (place < 0) return;
     const overlay = createEl('div', { id: 'song-tracks-dialog', class: 'knob-dialog-overlay' }, document.body);
-    const box = createEl('div', { class: 'knob-dialog-box', role: 'dialog', 'aria-modal': 'true' }, overlay);
+    const box = createEl(
+      'div',
+      { class: 'knob-dialog-box', role: 'dialog', 'aria-modal': 'true', tabindex: -1 },
+      overlay,
+    );
     textEl('div', 'knob-dialog-title', `Tracks — entry ${place + 1}`, box);
     const all = createEl('div', { class: 'song-trk-dlg-all' }, box);
     const grid = createEl('div', { class: 'song-trk-dlg-grid' }, box);
@@ -301,6 +305,7 @@ export class AppSong {
     });
     addDialogButtons(box, [{ label: 'Close', press: close }]);
     wireDialogDismiss(overlay, close);
+    box.focus({ preventScroll: true });
     draw();
   }
 

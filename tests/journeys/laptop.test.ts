@@ -316,6 +316,17 @@ test('a long Enter opens a dialog, and does not answer it', async () => {
   expect([await page.locator('.knob-dialog-overlay').count(), await stored(page)]).toEqual([1, before]);
 });
 
+test('the keys are in the list of an entry’s tracks as soon as it is open', async () => {
+  const { page, press } = await open();
+  await page.evaluate(() => app._setActiveView('song'));
+  await page.click('text="+ Add first entry"');
+  await page.locator('.song-trk-btn').focus();
+  await press('Enter');
+  expect(await page.evaluate(() => document.activeElement?.closest('#song-tracks-dialog') !== null)).toBe(true);
+  for (const key of ['Escape', 'Tab']) await press(key);
+  expect(await reached(page)).toBe('Remove entry');
+});
+
 test('an Enter as soon as a dialog is there answers it', async () => {
   const { page } = await open();
   await page.evaluate(() => {
