@@ -103,7 +103,8 @@ export class AppAutomation {
       const why = 'In channel is None — this track ignores MIDI input (Track tab → In channel)';
       textEl('p', '', why, container);
     }
-    this._lanesOf(this._curSlot, padIdx)?.forEach((_, i) => void this._renderAutomationLane(container, track, i));
+    const drawn = this._lanesOf(this._curSlot, padIdx) ?? [];
+    drawn.forEach((_, i) => void this._renderAutomationLane(container, track, i));
 
     const copied = this._clipboard.lane;
     const paste = textEl('button', 'sb-btn mod-paste-btn', copied ? PASTE_LABELS.lane : 'Paste', container);
@@ -111,18 +112,18 @@ export class AppAutomation {
     const pattern = this._viewPattern;
     eventManager.on(paste, 'click', () => void this._pasteLane(track, pattern));
     const add = textEl('button', 'sb-btn auto-add-btn', '+ Add automation', container);
-    eventManager.on(add, 'click', () => this._addLane(track, pattern));
+    eventManager.on(add, 'click', () => this._addLane(track, pattern, drawn));
   }
 
-  /** As long as the track, on the first target that is free; aimed at nothing where the lanes are no longer in sight. */
-  _addLane(this: PelmatraApp, track: TrackId, pattern = this._viewPattern): void {
+  /** As long as the track, on the first target that is free. `drawn`: the lanes that it joined on the screen. */
+  _addLane(this: PelmatraApp, track: TrackId, pattern = this._viewPattern, drawn: readonly Lane[] = []): void {
     this._pushUndo();
     const padIdx = this._viewedPos(track);
     const timing = this._laneTiming(pattern, track);
     if (padIdx === null || !timing) return;
-    const lanes = this._snap(this._patternView('automation', pattern));
-    const taken = new Set(lanes?.[track]?.map(({ target }) => target));
-    const free = lanes && this._automationTargetOptions(padIdx).find(({ value }) => !taken.has(value));
+    const lanes = this._snap(this._patternView('automation', pattern))?.[track] ?? drawn;
+    const taken = new Set(lanes.map(({ target }) => target));
+    const free = this._automationTargetOptions(padIdx).find(({ value }) => !taken.has(value));
     const { steps, beats } = timing;
     const lane = this._serializeLane({ target: free?.value ?? '', stepCount: steps || 16, lengthBeats: beats || 4 });
     this._emitSlotTrackEdit('addLane', pattern, track, { lane });
