@@ -130,6 +130,8 @@ describe('lanes and previews', () => {
       ['voiceSustain', 0, 1],
       ['osc1Fine', -20, 20],
       ['osc1Fold', 0, 0.05],
+      ['osc1Feedback', 0, 0.1],
+      ['osc1Pd', 0, 0.1],
     ];
     for (const [name, from, to] of turns) {
       const table = new Table([{ params: { ...SINE, filterType: 'lowpass', gain: 0.8 } }])

@@ -59,7 +59,7 @@ export function balance(): void {
 
 /**
  * A bent cycle no longer balances round 0: left in, the offset would thump at every attack and put a modulated pitch out
- * of tune.
+ * of tune. Once nothing bends it, what was taken away comes back as slowly: at once it would click under low notes.
  */
 export function centre(
   out: Float32Array,
@@ -68,14 +68,16 @@ export function centre(
   memory: Float64Array,
   i: number,
   rate: number,
+  bent = true,
 ): void {
   const pace = (TAU * OFFSET_HZ) / rate;
+  const share = bent ? 1 : 0;
   let offset = memory[i];
   for (let n = from; n < to; n++) {
-    offset += pace * (out[n] - offset);
+    offset += pace * (share * out[n] - offset);
     out[n] -= offset;
   }
-  memory[i] = offset;
+  memory[i] = bent || Math.abs(offset) > 1e-5 ? offset : 0;
 }
 
 /** The wave is no longer centred: what was taken away comes back within the stretch, as it would click all at once. */

@@ -328,7 +328,7 @@ export class Oscillators {
     const type = values[at + OSC.Type];
     if (acyclic[type] === 1 || type === OSC_TYPE_IDS.wavetable || this.tap !== null || this.fades[k] > 0) return null;
     if (values[at + OSC.Send] !== this.doors[k] || values[at + OSC.Fold] > 0 || this.folds[k] > 0) return null;
-    if (values[at + OSC.Feedback] > 0 || values[at + OSC.Pd] > 0) return null;
+    if (values[at + OSC.Feedback] > 0 || values[at + OSC.Pd] > 0 || this.offsets[k] !== 0) return null;
     if (values[at + OSC.Gain] === 0 && this.levels[k] === 0) return null;
     run[RUN.shape] = this.shapes[k];
     run[RUN.shapeTo] = values[shapeSlot(at, type)];
@@ -484,7 +484,9 @@ export class Oscillators {
   ): boolean {
     const stereo = this.renderSource(values, k, i, j, type, comes, from, to);
     const bent = (comes & (SPED | RESTARTED)) !== 0 || run[RUN.feedback] > 0 || run[RUN.bend] > 0;
-    if (bent && acyclic[type] === 0) centre(wave, from, to, this.offsets, j, this.rate);
+    if (acyclic[type] === 0 && (bent || this.offsets[j] !== 0)) {
+      centre(wave, from, to, this.offsets, j, this.rate, bent);
+    }
     if (type === OSC_TYPE_IDS.noise) return stereo;
     run[RUN.fold] = this.folds[k];
     run[RUN.foldTo] = values[k * OSC_STRIDE + OSC.Fold];
