@@ -4,7 +4,8 @@
  */
 import { BUSY_LOCK } from '../../../vocabulary/bridge';
 
-const LOCK = 'pelmatra.live';
+/** A page of a version in which tabs shared the project has a lock of its own, and would take this one back. */
+const LOCK = 'pelmatra.liveTab';
 /** In ms. A page that is loaded anew may still hold what it has held before. */
 const PATIENCE = 1000;
 const LOOK = 50;
