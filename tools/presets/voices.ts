@@ -32,7 +32,7 @@ export const VOICES: { readonly [folder: string]: readonly Voice[] } = {
   Kicks: [alone('Kick', 0.51), ...kicks],
   Leads: [alone('Lead', 0.28), ...leads],
   Mallets: mallets,
-  Pads: [alone('Pad', 0.34, { effect2Mix: 0.22 }), ...pads],
+  Pads: [alone('Pad', 0.36, { effect2Mix: 0.22 }), ...pads],
   Percussion: [alone('Wood', 0.78, { voiceDecay: 0.22 }), alone('Shaker', 1.1), ...percussion],
   Plucks: plucks,
   Snares: [alone('Snare', 0.71), ...snares],

@@ -15,13 +15,19 @@ const TONE: ParamMap = {
 
 const LAYOUTS: readonly ParamMap[] = [{}, { unisonDetune: 0, unisonSpread: 0 }, { unisonDetune: 0.7 }];
 
+/** The power on either side of one press. */
+function press(table: Table, note: number): number[] {
+  const sides = [new Float32Array(2 * LENGTH), new Float32Array(2 * LENGTH)] as const;
+  table.note(1, table.core.frame, note, LENGTH).core.render(...sides, 2 * LENGTH);
+  return sides.map((side) => side.reduce((sum, x) => sum + x * x, 0));
+}
+
 /** How loud two presses of one key are, in decibels, both sides together. */
 function presses(table: Table, params: ParamMap, note: number): number[] {
   table.stage([{ params: { ...TONE, ...params } }]);
   return [0, 1].map(() => {
-    const [left, right] = [new Float32Array(2 * LENGTH), new Float32Array(2 * LENGTH)];
-    table.note(1, table.core.frame, note, LENGTH).core.render(left, right, 2 * LENGTH);
-    return 10 * Math.log10(left.reduce((sum, x, at) => sum + x * x + right[at] ** 2, 0));
+    const [left, right] = press(table, note);
+    return 10 * Math.log10(left + right);
   });
 }
 
@@ -44,6 +50,15 @@ test.each(['sine', 'triangle', 'square', 'saw'])(
     expect(faults).toEqual([]);
   },
 );
+
+test('a line of short notes leans to neither side, however many copies play it', () => {
+  for (const unisonCount of [2, 3, 4, 5, 6, 7, 8]) {
+    const table = new Table([{ params: { ...TONE, unisonCount } }], RATE);
+    const heard = [33, 36, 40, 45, 48].map((note) => press(table, note));
+    const [left, right] = [0, 1].map((side) => heard.reduce((sum, powers) => sum + powers[side], 0));
+    expect(Math.abs(10 * Math.log10(left / right)), `${unisonCount} copies`).toBeLessThan(1.5);
+  }
+});
 
 test('no partial of a saw goes missing when its copies are not detuned', () => {
   const bin = (220 * 16384) / RATE;

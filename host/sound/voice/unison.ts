@@ -5,18 +5,18 @@ import { SLOT } from '../slots';
 /**
  * Where in its cycle each copy begins, by how many there are. Begun all at once they would bark, and begun by chance no two
  * notes would be alike. These places were searched for: from the first cycle on a stack is about as loud, as bright and as
- * wide as chance would make it on average, and begins with all of its lower partials.
+ * wide as chance would make it on average, begins with all of its lower partials, and leans to neither side.
  */
 const STARTS: readonly (readonly number[])[] = [
   [],
   [0],
   [0.5, 0.17],
-  [0, 0.87, 0.25],
-  [0.84, 0.63, 0.61, 0.01],
-  [0.16, 0.73, 0.47, 0.75, 0.61],
-  [0.4, 0.48, 0.27, 0.03, 0.4, 0.71],
-  [0.4, 0.31, 0.14, 0.38, 0.72, 0.4, 0.9],
-  [0.08, 0.79, 0.8, 0.78, 0.97, 0.31, 0.41, 0.85],
+  [0.91, 0.02, 0.66],
+  [0.3, 0.91, 0.2, 0.88],
+  [0.94, 0.83, 0.19, 0.63, 0.65],
+  [0.77, 0.89, 0.58, 0.12, 0.57, 0.49],
+  [0.87, 0.53, 0.48, 0.75, 0.95, 0.51, 0.35],
+  [0.11, 0.7, 0.85, 0.74, 0.04, 0.26, 0.73, 0.58],
 ];
 
 /**

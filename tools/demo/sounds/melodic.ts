@@ -102,7 +102,7 @@ const pad: Sound = {
     padCompAttack: 0.004,
     padCompRelease: 0.16,
     reverbSend: 0.4,
-    gain: 0.265,
+    gain: 0.277,
   },
   envs: [
     {

@@ -25,7 +25,7 @@ const dawn: Voice = {
     voiceSustain: 0.9,
     voiceRelease: 2.2,
     reverbSend: 0.4,
-    gain: 0.23,
+    gain: 0.22,
   },
   envs: [
     {
@@ -110,7 +110,7 @@ const strings: Voice = {
     voiceSustain: 0.85,
     voiceRelease: 0.7,
     reverbSend: 0.32,
-    gain: 0.275,
+    gain: 0.305,
   },
   envs: [{ target: 'filterFreq', depth: 0.12, attack: 0.4, decay: 1.4, sustain: 0.5, release: 0.8, velocity: 0.9 }],
   lfos: [{ target: 'allOscFine', speed: 0.21, type: 'retrigger', wave: 'sine', depth: 0.03 }],

@@ -116,7 +116,7 @@ const stack: Voice = {
     effect2Type: 'saturation',
     effect2Param1: 0.55,
     effect2Tone: 0.9,
-    gain: 0.46,
+    gain: 0.48,
   },
   envs: [{ target: 'filterFreq', depth: 0.38, attack: 0.001, decay: 0.36, sustain: 0, release: 0.25, velocity: 0.75 }],
   lfos: [{ target: 'filterFreq', syncToClock: true, syncDiv: '4', wave: 'triangle', depth: 0.06 }],
