@@ -140,10 +140,9 @@ export function followBack(platform: Platform): void {
   for (const gesture of ['click', 'keydown', 'touchend'] as const)
     addEventListener(gesture, step, { capture: true, passive: true });
   const hasSwiped = followSwipes();
-  addEventListener('popstate', ({ hasUAVisualTransition: isSwipe = true }) => {
+  addEventListener('popstate', () => {
     if (history.state === INSIDE) return;
-    // Not every browser says whether it has moved the page itself.
-    if ((isSwipe && hasSwiped()) || platform.fire('back')) history.forward();
+    if (hasSwiped() || platform.fire('back')) history.forward();
     else history.back();
   });
 }
