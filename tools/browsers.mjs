@@ -13,6 +13,9 @@ import { findOtherBrowsers, installTools, root } from './setup.mjs';
 /** Softer than this nothing is heard, 1 for full scale. */
 const AUDIBLE = 0.01;
 
+/** In ms, as over the net: WebKit ends a page's engine as soon as the next page is there, whatever it still writes. */
+const LATENCY = 100;
+
 const READY = '#steps-area:not(.steps-area-pending) .seq-pad-row';
 
 /** What a person does, in order, and finds done. */
@@ -65,8 +68,6 @@ const WALK = {
       await window.press('.kp-edit-proj');
       await window.type('.sb-textarea', 'word ');
       typed += 'word ';
-      // Sent at the pause, and written.
-      await pause(800);
       await window.go(place);
       await window.go(url);
       await window.see(READY);
@@ -162,7 +163,7 @@ async function walk(name, url) {
 installTools();
 findOtherBrowsers();
 if (!process.env.DIST) await buildApp({ quiet: true });
-const { server, url } = await serve(process.env.DIST || join(root, 'dist'), 0);
+const { server, url } = await serve(process.env.DIST || join(root, 'dist'), 0, LATENCY);
 const asked = process.argv.slice(2).map((name) => name.toLowerCase());
 let passed = true;
 for (const name of Object.keys(OPENERS)) {
