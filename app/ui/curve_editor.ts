@@ -207,7 +207,7 @@ export class CurveEditor {
   redraw(): void {
     const points = this.draft ?? this.opts.getPoints();
     if (!points) {
-      this.svg.remove();
+      this._leave();
       return;
     }
     this._decorate(points);
@@ -215,6 +215,13 @@ export class CurveEditor {
     this.line.setAttribute('d', path);
     this.area?.setAttribute('d', path && this._shade(path, points));
     if (!this.opts.readOnly) this._drawHandles(points);
+  }
+
+  /** Its place stays empty: no button may slide up to where a finger aims. */
+  private _leave(): void {
+    const box = this.svg.parentElement;
+    if (box) box.style.height = `${box.offsetHeight}px`;
+    this.svg.remove();
   }
 
   private _shade(path: string, points: readonly CurveNode[]): string {
