@@ -37,8 +37,12 @@ export class AppVoiceFiles {
 
   /** The engine auditions on the kit on screen, so the browser opens over the menu's own pattern. */
   async _loadVoiceOnto(this: PelmatraApp, pattern: PatternId | null, track: TrackId, done?: () => void): Promise<void> {
-    // The menu hangs on the sound's tab, and the steps that would choose it may not be here yet.
-    if (pattern !== this._viewPattern) this._padSidebarTabByTrack.set(track, 'voice');
+    if (pattern !== this._viewPattern) {
+      // The menu hangs on the sound's tab, and the steps that would choose it may not be here yet.
+      this._padSidebarTabByTrack.set(track, 'voice');
+      // The music has gone on under the menu: the view goes after it once the browser has closed.
+      this._heldFollow = true;
+    }
     if (!this._showTrackIn(pattern, track)) {
       this._emitMissed('previewVoice', 'pattern', pattern);
       return;

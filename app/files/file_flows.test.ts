@@ -7,6 +7,7 @@ import type { Exec } from '../engine/platform';
 import { PelmatraApp } from '../shell/app';
 import { viewFields } from '../shell/fields';
 import '../shell/app_dialogs';
+import '../shell/app_shell';
 import { FileBrowser } from './file_browser';
 import type { Location } from './file_store';
 import './app_export';
@@ -14,6 +15,7 @@ import './app_files';
 import './app_open_with';
 import './app_projects';
 import './app_render';
+import './app_voice_files';
 import { underWay } from './under_way';
 
 const RATE = 48000;
@@ -171,6 +173,23 @@ test('New says that it waits for a file that is being written, and whoever plays
   expect(begun).not.toHaveBeenCalled();
   await view._confirmIfUnsaved(begun);
   expect(begun).toHaveBeenCalledOnce();
+});
+
+test.each([
+  ['has gone on under the menu', 'pat2', 1],
+  ['plays on where it was', 'pat1', 0],
+] as const)('a voice browser that closes gives the view back to music that %s', async (_, shown, follows) => {
+  const _meetPlayingPattern = vi.fn();
+  const neighbours = {
+    _meetPlayingPattern,
+    _showTrackIn: () => true,
+    _viewedPos: () => 0,
+    _padImportSession: () => {},
+  };
+  for (const [name, value] of Object.entries(neighbours)) Object.defineProperty(view, name, { value });
+  Object.assign(view, { playing: true, _viewPattern: shown });
+  await view._loadVoiceOnto('pat1', 'pad1');
+  expect(_meetPlayingPattern).toHaveBeenCalledTimes(follows);
 });
 
 test.each([
