@@ -125,7 +125,6 @@ export function metaText({ info, cursor, patterns }: Project): string {
   ]);
 }
 
-/** The whole project in the order in which documents are written. */
 /** Most of what a document is made of, written a little at a time: `breathe` lets others in between. */
 export async function prepareTexts(project: Project, breathe: () => Promise<void>): Promise<void> {
   for (const head of project.patterns) {
@@ -134,6 +133,7 @@ export async function prepareTexts(project: Project, breathe: () => Promise<void
   }
 }
 
+/** The whole project in the order in which documents are written. */
 export function documentText(project: Project, { mod: _, ...nextIds }: Counters): string {
   const { name, description, ...rest } = project.info;
   const { octave, currentSongPattern } = project.cursor;
