@@ -89,7 +89,7 @@ const INSIDE = 'pelmatra.inside';
 const EDGE_PX = 40;
 const FAR_PX = 40;
 /** The browser goes back this soon behind the lift. */
-const SWIPED_MS = 500;
+const SWIPED_MS = 200;
 
 /** Whether the browser may scroll sideways from there. Where it may not, it makes no swipe of a drag. */
 function scrollsSideways(target: EventTarget): boolean {
