@@ -13,9 +13,6 @@ import { findOtherBrowsers, installTools, root } from './setup.mjs';
 /** Softer than this nothing is heard, 1 for full scale. */
 const AUDIBLE = 0.01;
 
-/** In ms, as over the net: WebKit ends a page's engine as soon as the next page is there, whatever it still writes. */
-const LATENCY = 100;
-
 const READY = '#steps-area:not(.steps-area-pending) .seq-pad-row';
 
 /** What a person does, in order, and finds done. */
@@ -163,7 +160,7 @@ async function walk(name, url) {
 installTools();
 findOtherBrowsers();
 if (!process.env.DIST) await buildApp({ quiet: true });
-const { server, url } = await serve(process.env.DIST || join(root, 'dist'), 0, LATENCY);
+const { server, url } = await serve(process.env.DIST || join(root, 'dist'), 0);
 const asked = process.argv.slice(2).map((name) => name.toLowerCase());
 let passed = true;
 for (const name of Object.keys(OPENERS)) {

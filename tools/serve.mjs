@@ -36,14 +36,9 @@ async function answer(folder, { url }, response) {
   await pipeline(found.handle.createReadStream(), response).catch(() => {});
 }
 
-/**
- * Serves `folder` to this machine alone, each file after `latency` ms; port 0 takes a free one. Answers the server and its
- * address.
- */
-export function serve(folder, port, latency = 0) {
-  const server = createServer((request, response) => {
-    setTimeout(() => void answer(folder, request, response), latency);
-  });
+/** Serves `folder` to this machine alone; port 0 takes a free one. Answers the server and its address. */
+export function serve(folder, port) {
+  const server = createServer((request, response) => void answer(folder, request, response));
   return new Promise((resolve, reject) => {
     server.once('error', reject);
     server.listen(port, 'localhost', () => resolve({ server, url: `http://localhost:${server.address().port}` }));

@@ -13,7 +13,7 @@ import { isInsecure, platform } from '../engine/platform';
 import { installMixin, PelmatraApp } from '../shell/app';
 import { byId } from '../ui/html';
 import { afterPaint } from './after_paint';
-import { type ProjectDocument, storedProject } from './local_storage';
+import { type ProjectDocument, storedProject, takeLastWords } from './local_storage';
 
 const SEED_BEAT_MS = 100;
 const SEED_BEATS = 50;
@@ -173,11 +173,13 @@ export class AppAudio {
     let file = await load();
     const another = file?.error === 'restless' && !(await this._askToOpenAgain());
     if (file?.error === 'restless') file = another ? null : await load();
+    const lastWords = takeLastWords();
     if (file && !file.ok) return done(file);
     if (file && file.source !== 'absent') {
       if (file.source === 'previous') this._reportFellBackToPrev();
       if (file.recovered) this._reportRecovered(file.recovered);
       this._reportDroppedFields(file.dropped);
+      for (const edit of lastWords) this.engine.applyEdit(edit, () => {});
       return done();
     }
     // A project from the view's own storage stands in no file that the user has named.

@@ -5,6 +5,8 @@ import { attempt } from '../../vocabulary';
 import { isRecord } from './preferences';
 
 export const PREFERENCES_KEY = 'pelmatra_prefs';
+/** Edits that the engine may not have stored: Safari ends it together with its page. */
+const LAST_WORDS_KEY = 'pelmatra.lastWords';
 const PROJECT_KEY = 'pelmatra_state';
 const OLDEST_PROJECT_KEY = 'morlandic_state';
 /** Nothing reads it: from here a user's project can be had back by hand. */
@@ -25,6 +27,17 @@ function parsedRecord(json: string | null): ProjectDocument | null {
   } catch {
     return null;
   }
+}
+
+export function keepLastWords(edits: readonly string[]): void {
+  attempt(() => localStorage.setItem(LAST_WORDS_KEY, JSON.stringify({ edits })));
+}
+
+/** They count once, for whoever opens the project next. */
+export function takeLastWords(): readonly string[] {
+  const edits = storedRecord(LAST_WORDS_KEY)?.edits;
+  attempt(() => localStorage.removeItem(LAST_WORDS_KEY));
+  return Array.isArray(edits) ? edits.map(String) : [];
 }
 
 export function storedRecord(key: string): ProjectDocument | null {

@@ -1,5 +1,6 @@
 // What becomes of the page under the app: turned, covered, left, shown again.
 
+import { keepLastWords } from '../lifecycle/local_storage';
 import { enterField } from '../ui/focus';
 import { TYPED_INPUT } from '../ui/html';
 import { installMixin, type PelmatraApp } from './app';
@@ -25,7 +26,7 @@ export class AppPage {
     );
     // The last word of the page to an engine that still hears. What waits goes first, for a save takes its time.
     addEventListener('beforeunload', () => {
-      this._flushTypedText();
+      this._sayLastWords();
       this._flushQueuedEdits();
       if (this._pendingSave) this._bgSave();
     });
@@ -37,6 +38,7 @@ export class AppPage {
       });
     }
     addEventListener('pagehide', () => {
+      this._sayLastWords();
       this._releaseHeldKeysOnInterrupt();
       this._flushSaveNow();
     });
@@ -61,6 +63,15 @@ export class AppPage {
   /** The save is asked for here: the store's answer may come too late for it. */
   _flushTypedText(this: PelmatraApp): void {
     if (enterField()) this._scheduleSave();
+  }
+
+  /** What is typed when the page goes is kept here, too: the engine may end before it has stored it. */
+  _sayLastWords(this: PelmatraApp): void {
+    const sent: string[] = [];
+    this._lastWords = sent;
+    this._flushTypedText();
+    this._lastWords = null;
+    if (sent.length > 0) keepLastWords(sent);
   }
 
   _onPageShown(this: PelmatraApp): void {

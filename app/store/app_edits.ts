@@ -78,6 +78,7 @@ export class AppEdits {
     // What a controller turns has moved its knob already, and what the view tidies up has no control.
     if (!ticket && !by) this._unshownEditAt = this._refreshesBegun;
     const engine: StoreEngine = this.engine;
+    this._lastWords?.push(JSON.stringify({ op, ...fields, aside: true }));
     const gesture = this._gestureNow()?.id;
     engine.applyEdit?.(JSON.stringify({ op, ...fields, gesture, ...(by && { [by]: true }) }), (gen) => {
       if (gen > 0) this._scheduleSave();

@@ -72,6 +72,8 @@ export interface StoreFields {
   /** What each control is doing, or has done last. */
   _gestures: WeakMap<object, Gesture>;
   _gesturesBegun: number;
+  /** Gathers what is sent while the page is left. */
+  _lastWords: string[] | null;
   _undoFlash: UndoFlash | null;
   /** By what they set. */
   _pendingKitParams: Map<string, PendingKitEdit>;
@@ -117,6 +119,7 @@ export function storeFields(): StoreFields {
     _pendingCheckpoint: false,
     _gestures: new WeakMap(),
     _gesturesBegun: 0,
+    _lastWords: null,
     _undoFlash: null,
     _pendingKitParams: new Map(),
     _pendingCcControls: null,

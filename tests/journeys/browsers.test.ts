@@ -59,6 +59,34 @@ test('with all cookies blocked the app plays, and says that it keeps nothing', a
   expect(errors.filter((line) => !line.includes('[save] FAILED') && !line.includes('[migrate]'))).toEqual([]);
 });
 
+test('what is typed is kept when a page ends its engine as soon as it is left', async () => {
+  const { page, errors } = await openApp({
+    before: () => {
+      addEventListener('beforeunload', () => {
+        Worker.prototype.postMessage = () => {};
+      });
+    },
+  });
+  await begun(page);
+  const typed = async (open: string, field: string, text: string) => {
+    await page.click(open);
+    await page.fill(field, text);
+    await page.reload();
+    await begun(page);
+  };
+  await typed('.kp-edit-pat', '#sb-title-input', 'Verse');
+  await typed('.kp-edit-proj', '.sb-textarea', 'Slower');
+  const read = () => page.evaluate(() => app._refreshed().then(() => [app._curSlot.name, app.projectDescription]));
+  expect(await read()).toEqual(['Verse', 'Slower']);
+  // They count once.
+  await page.evaluate(() => app._emitEdit('setProjectDescription', { description: 'Faster' }));
+  await page.waitForTimeout(300);
+  await page.reload();
+  await begun(page);
+  expect(await read()).toEqual(['Verse', 'Faster']);
+  expect(errors).toEqual([]);
+});
+
 test('over plain HTTP from another machine there is no sound, and whoever asks for it is told why', async () => {
   const { page } = await openApp();
   await page.goto(inject('origin').replace('localhost', 'another.test'));
