@@ -9,14 +9,17 @@ const ECHO_MS = 300;
 const SERIES_MS = 1000;
 const LINE_MS = 350;
 const LINE_PX = 60;
+/** Nobody who draws sees sooner what has come there, and aims at it. */
+const DRAWN_MS = 500;
+const DRAWING = /^svg\.(auto-curve|sample-wave)-svg$/;
 
 const scrolledBy = (el: Element | null): number => (el ? el.scrollTop + scrolledBy(el.parentElement) : 0);
 
 /** What a control looks like, where it is, and how far the lists around it are scrolled. */
 export function standingOf(control: Element) {
-  const { left, top } = control.getBoundingClientRect();
+  const { left, top, right, bottom } = control.getBoundingClientRect();
   const look = `${control.localName}.${control.classList[0]}`;
-  return { look, surface: control.closest('body > *'), left, top, scrolled: scrolledBy(control) };
+  return { look, surface: control.closest('body > *'), left, top, right, bottom, scrolled: scrolledBy(control) };
 }
 
 const isPlayed = (el: Element | null): boolean => el !== null && el.closest('.kb-keys, .seq-steps') !== null;
@@ -46,6 +49,15 @@ function playsOn({ kind, x, y, at }: Landing, target: Element, presses: readonly
   return isBack || isNear(last, x, y);
 }
 
+/** A curve or a wave goes with the music that moves on, and the hand draws on where it was. */
+function drawsOn({ x, y, at }: Landing, presses: readonly Press[]): boolean {
+  // Any other press may have closed it.
+  const last = presses.findLast(({ idle, target }) => !idle && !target.closest('.kb-keys'));
+  if (!last || !DRAWING.test(last.stood.look) || at - (last.lifted ?? at) > DRAWN_MS || last.control()) return false;
+  const { left, top, right, bottom } = last.stood;
+  return x > left && x < right && y > top && y < bottom;
+}
+
 /** `presses`: those before, the oldest first. */
 export const isUnmeant = (landing: Landing, target: Element, presses: readonly Press[]): boolean =>
-  isEcho(landing, target, presses) || playsOn(landing, target, presses);
+  isEcho(landing, target, presses) || playsOn(landing, target, presses) || drawsOn(landing, presses);

@@ -662,6 +662,33 @@ test.each([150, 400])(
   },
 );
 
+test('a hand that draws a curve writes nothing into the pattern that the music brings under it', async () => {
+  const { page, fingers, at, entries } = await openGrid('landscape', 16);
+  const next = await page.evaluate(async () => {
+    const send = (edit: object) => new Promise((done) => app.engine.applyEdit(JSON.stringify(edit), done));
+    const [slot, pad] = [app._viewPattern!, app._trackIdAt(0)!];
+    await send({ op: 'addSongPattern', name: 'Next', cloneFrom: slot });
+    await send({ op: 'setCurrentSongPattern', pattern: slot });
+    await send({ op: 'addLane', slot, pad, lane: { target: 'gain', points: [] } });
+    await app._refreshed();
+    app._navigateToSlot(app._patternPos(slot));
+    app._padSidebarTabByTrack.set(pad, 'track');
+    app._selectPad(pad);
+    return app._snapMeta().slots.findIndex(({ name }) => name === 'Next');
+  });
+  const cell = await at(5);
+  await fingers.tap(page.locator('.auto-lane .env-curve-preview'));
+  await middleOf(page.locator('.lane-main-wrap .lane-curve'));
+  await tapAt(fingers, { x: cell.x + 90, y: cell.y });
+  await page.evaluate((pos) => app._navigateToSlot(pos), next);
+  await expect.poll(() => page.locator('.lane-main-wrap').count()).toBe(0);
+  await tapAt(fingers, cell);
+  await page.waitForTimeout(600);
+  expect(await entries()).toEqual([]);
+  await tapAt(fingers, cell);
+  await expect.poll(async () => (await entries()).length).toBe(1);
+});
+
 test('a switch whose rows have come into the panel is switched back by the next tap', async () => {
   const { page, fingers, tap } = await openGrid('landscape', 16, [2, 1]);
   await tap(2);
