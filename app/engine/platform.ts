@@ -16,7 +16,7 @@ export interface Platform {
   /** The ready event is sticky: a listener added later still runs, once. */
   onReady(listener: () => void): void;
   /** A listener of Back answers whether the app stays. */
-  on(event: 'resume' | 'back', listener: () => unknown): void;
+  on(event: 'resume' | 'back' | 'passedOn', listener: () => unknown): void;
   /** What a host offers beside the engine and the file store; a browser offers nothing more. */
   readonly services?: readonly string[];
   /** Ends the app, where the host can. */

@@ -8,7 +8,7 @@ import { byId } from '../ui/html';
 import { onceAtRest } from '../ui/unasked';
 import { PELMATRA_DEFAULT_PROJECT } from './default_project.gen';
 import { PREFERENCES_KEY, retireStoredProject, storedProject, storedRecord } from './local_storage';
-import { besideOthers, type PreferencesRecord, preferencesRecord, takenPreferences } from './preferences';
+import { type PreferencesRecord, preferencesRecord, takenPreferences } from './preferences';
 
 /** How long a save waits at most, in milliseconds: for an idle moment, or for quiet where a browser names none. */
 const SAVE_WAIT = {
@@ -177,13 +177,11 @@ export class AppPersistence {
 
   /** A failure is only logged: the badge means that music is at risk. */
   _savePrefs(this: PelmatraApp): void {
-    // The reset has cleared the storage; a save on the way out must not bring the old settings back.
-    if (this._factoryResetPending) return;
+    // The reset has cleared the storage, or another tab has the project: a save on the way out must not bring the old
+    // settings back.
+    if (this._factoryResetPending || this._passedOn) return;
     try {
-      const own = this._prefsBlob();
-      const record = besideOthers(own, this._knownPrefs, storedRecord(PREFERENCES_KEY));
-      localStorage.setItem(PREFERENCES_KEY, JSON.stringify(record));
-      this._knownPrefs = JSON.stringify(own);
+      localStorage.setItem(PREFERENCES_KEY, JSON.stringify(this._prefsBlob()));
     } catch (error) {
       console.warn('[save] prefs not written', error);
     }
@@ -196,7 +194,9 @@ export class AppPersistence {
     const taken = takenPreferences(storedRecord(PREFERENCES_KEY));
     Object.assign(this, taken);
     if (taken.midiRig) this._midiRigJson = JSON.stringify(taken.midiRig);
-    this._knownPrefs = JSON.stringify(this._prefsBlob());
+    platform()?.on('passedOn', () => {
+      this._passedOn = true;
+    });
     // Painted whatever they are: nothing else shows them, and the first render comes next.
     this._applyShortEdgeMargin();
     this._applyKbFullWidth();

@@ -133,11 +133,13 @@ test('an outage is announced once, is still owed when the page hides, and ends w
   expect([view._saveError !== null, dialogs.length]).toEqual([true, 2]);
 });
 
-test('the preferences are not written back over a factory reset, nor lost to a full storage', () => {
-  view._factoryResetPending = true;
-  view._savePrefs();
-  expect(storage.size).toBe(0);
-  view._factoryResetPending = false;
+test('the preferences are not written back over a factory reset or those of another tab, nor lost to a full storage', () => {
+  for (const end of ['_factoryResetPending', '_passedOn'] as const) {
+    view[end] = true;
+    view._savePrefs();
+    expect(storage.size).toBe(0);
+    view[end] = false;
+  }
   vi.stubGlobal('localStorage', {
     setItem: () => {
       throw new Error('full');
@@ -145,55 +147,6 @@ test('the preferences are not written back over a factory reset, nor lost to a f
   });
   view._savePrefs();
   expect([view._saveError, dialogs]).toEqual([null, []]);
-});
-
-test('a setting that another tab has stored stands until it is changed here', () => {
-  const stored = () => JSON.parse(storage.get('pelmatra_prefs') ?? '{}');
-  const storedElsewhere = (change: object) => storage.set('pelmatra_prefs', JSON.stringify({ ...stored(), ...change }));
-  const folder = (name: string) => ({ location: 'app', folder: name, scroll: 40 });
-  storedElsewhere({ metronomeLevel: 0.3, randomizeSteps: { drum: { density: 1 } } });
-  view._loadState();
-  storedElsewhere({ silentStepEntry: true, metronomeLevel: 0.7, kbSize: 'damaged', randomizeSteps: {} });
-  storedElsewhere({ fileFolders: { kit: folder('Theirs') } });
-  view.metronomeLevel = 0.2;
-  view.randomizeSteps.drum = { density: 2 };
-  view.fileFolders = { voice: folder('Ours') };
-  view._savePrefs();
-  const settled = { silentStepEntry: true, metronomeLevel: 0.2, kbSize: 'small' };
-  const together = { kit: folder('Theirs'), voice: folder('Ours') };
-  expect(stored()).toMatchObject({ ...settled, randomizeSteps: { drum: { density: 2 } }, fileFolders: together });
-
-  storedElsewhere({ metronomeLevel: 0.9 });
-  view._savePrefs();
-  expect(stored().metronomeLevel).toBe(0.9);
-});
-
-test('of the devices that get a clock each keeps what was last set for it, in whichever tab', () => {
-  const rig = (delays: object) => ({
-    midiSyncDevices: Object.entries(delays).map(([stableId, delayMs]) => ({ stableId, delayMs })),
-  });
-  const store = (midiRig: object) => storage.set('pelmatra_prefs', JSON.stringify({ midiRig }));
-  const cases: [known: object, ours: object, theirs: object, stored: object][] = [
-    [{}, { A: 1 }, { B: 2 }, { B: 2, A: 1 }],
-    [
-      { A: 0, B: 0 },
-      { A: 0, B: 1 },
-      { B: 0, A: 2 },
-      { B: 1, A: 2 },
-    ],
-    [{ A: 0 }, { A: 1 }, { A: 2 }, { A: 1 }],
-  ];
-  for (const [known, ours, theirs, settled] of cases) {
-    store(rig(known));
-    view._loadState();
-    store(rig(theirs));
-    Object.assign(view, { midiRig: rig(ours) });
-    view._savePrefs();
-    expect(JSON.parse(storage.get('pelmatra_prefs') ?? '').midiRig).toEqual(rig(settled));
-  }
-  store({ midiSyncDevices: 'damaged' });
-  view._savePrefs();
-  expect(JSON.parse(storage.get('pelmatra_prefs') ?? '').midiRig).toEqual(rig({ A: 1 }));
 });
 
 const project = JSON.stringify({ version: 3, kits: [{ id: 'kit1' }] });

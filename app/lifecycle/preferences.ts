@@ -112,33 +112,6 @@ export function preferencesRecord(fields: Partial<Preferences>): PreferencesReco
   return Object.fromEntries(FIELDS.map((field) => [keyOf(field), fields[field]]));
 }
 
-/** `own` as it is to be stored. Where this tab has changed nothing since `known`, what another one has stored stands. */
-export function besideOthers(own: PreferencesRecord, known: string, stored: unknown): PreferencesRecord {
-  return settled(own, JSON.parse(known), preferencesRecord(takenPreferences(stored)), true);
-}
-
-/** The MIDI devices that get a clock: of these none is ever taken away. */
-const byDevice = (rows: unknown): PreferencesRecord =>
-  Object.fromEntries((Array.isArray(rows) ? rows : []).map((row) => [row?.stableId, row]));
-
-/** With `within`, also for each entry of a setting that is a record of many, as all of the MIDI desk is. */
-function settled(
-  own: PreferencesRecord,
-  before: PreferencesRecord,
-  theirs: PreferencesRecord,
-  within = false,
-): PreferencesRecord {
-  const entries = Object.keys({ ...theirs, ...own }).map((key) => {
-    const [mine, known, other] = [own[key], before[key], theirs[key]];
-    if (within && isRecord(mine) && isRecord(other)) return [key, settled(mine, isRecord(known) ? known : {}, other)];
-    if (key === 'midiSyncDevices') {
-      return [key, Object.values(settled(byDevice(mine), byDevice(known), byDevice(other)))];
-    }
-    return [key, JSON.stringify(mine) === JSON.stringify(known) ? (other ?? mine) : mine];
-  });
-  return Object.fromEntries(entries);
-}
-
 /** The fields whose stored value passed its check. */
 export function takenPreferences(stored: unknown): Partial<Preferences> {
   if (!isRecord(stored)) return {};

@@ -335,8 +335,8 @@ class SaveFields {
   /** From a wish that would throw the project away until it is clear whether it may. */
   _unsavedInQuestion = false;
   _factoryResetPending = false;
-  /** The preferences as this tab last read or wrote them, as JSON text. */
-  _knownPrefs = '{}';
+  /** Another tab has the project, and the settings with it. */
+  _passedOn = false;
   /** The project as the last visit left it, or the packaged one: what the store is seeded with. */
   _loadedProject: Readonly<Record<string, unknown>> | null = null;
   _storeSeeded = false;

@@ -31,6 +31,7 @@ bridge.ports = {
     midi.letGo();
     media.showMedia('', 'none', new Blob());
     start.passesOn();
+    platform.fire('passedOn');
     showOtherTab();
   },
   ...start.orders,

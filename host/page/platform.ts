@@ -4,6 +4,8 @@
  */
 import type { Bridge, Handler } from './bridge';
 
+/** `passedOn`: another tab has the project. */
+type PageEvent = 'resume' | 'back' | 'passedOn';
 type Run = (exec: Platform['exec']) => unknown;
 
 export class Platform {
@@ -34,14 +36,14 @@ export class Platform {
     else this.waitingForReady.push(listener);
   }
 
-  on(event: 'resume' | 'back', listener: () => unknown): void {
+  on(event: PageEvent, listener: () => unknown): void {
     const listeners = this.listeners.get(event) ?? [];
     listeners.push(listener);
     this.listeners.set(event, listeners);
   }
 
   /** Answers whether a listener answered true. */
-  fire(event: 'resume' | 'back'): boolean {
+  fire(event: PageEvent): boolean {
     return (this.listeners.get(event) ?? []).map(guarded).includes(true);
   }
 
