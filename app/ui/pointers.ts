@@ -254,6 +254,7 @@ function onCancel({ pointerId, pointerType }: PointerEvent): void {
 }
 
 function onTouchStart(event: TouchEvent): void {
+  if (!event.isTrusted) return;
   endLostTouches(event.touches);
   for (const touch of event.changedTouches) {
     const here = ({ pointer, touch: known, x, y }: Press) =>
@@ -270,6 +271,16 @@ function onTouchStart(event: TouchEvent): void {
   event.stopPropagation();
   // A slider would follow the finger, heard or not.
   if (event.target instanceof HTMLInputElement && event.cancelable) event.preventDefault();
+  if (isElsewhere) passOn(event);
+}
+
+/** A knob takes touches itself, also one that the browser has aimed at what glided over it. */
+function passOn(event: TouchEvent): void {
+  const { touches, changedTouches } = event;
+  const told = new Event('touchstart', { bubbles: true, cancelable: true, composed: true });
+  const hit = pressUnder(changedTouches[0].identifier)?.target.closest('.knob-canvas');
+  hit?.dispatchEvent(Object.assign(told, { touches, changedTouches }));
+  if (told.defaultPrevented && event.cancelable) event.preventDefault();
 }
 
 /** A touch that a control has claimed makes no click. */

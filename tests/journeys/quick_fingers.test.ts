@@ -566,6 +566,31 @@ test('keys sound beside the open menu, and a tap on a cell only closes it', asyn
   expect(await entries(1)).toEqual([]);
 });
 
+test('a knob turns under the finger that has just opened the panel', async () => {
+  const { page, errors, fingers } = await openGrid('phone', 16);
+  await page.evaluate(() => {
+    const track = app._trackIdAt(0)!;
+    app._padSidebarTabByTrack.set(track, 'voice');
+    app._selectPad(track);
+  });
+  const handle = await middleOf(page.locator('#sidebar-handle'));
+  await tapAt(fingers, handle);
+  const knob = page.locator('#sidebar .knob-wrap:visible').first();
+  const { x, y } = await middleOf(knob.locator('svg'));
+  const value = () => knob.locator('.knob-value').textContent();
+  const before = await value();
+  await page.evaluate(() => app._closeSidebar());
+  await drawn(page);
+  await page.waitForTimeout(300);
+  await tapAt(fingers, handle);
+  await fingers.down(1, x, y);
+  await fingers.move(1, x, y + 60, 6);
+  await fingers.up(1);
+  expect(await value()).not.toBe(before);
+  expect(await page.evaluate(() => app._drawerOpen())).toBe(true);
+  expect(errors).toEqual([]);
+});
+
 test('typing ends with the panel that it is in', async () => {
   const { page, fingers } = await openGrid('phone', 16);
   await fingers.tap(page.locator('#sidebar-handle'));
