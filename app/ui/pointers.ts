@@ -8,7 +8,7 @@ import { focusPressed } from './focus';
 import { isLone, tellOf } from './lone_touches';
 import { controlAt, type Finger, isNear, type Landing, misses, type Press } from './press';
 import { finderOf } from './redrawn';
-import { isUnmeant, standingOf } from './unmeant';
+import { isOnKeys, isUnmeant, standingOf } from './unmeant';
 
 /** How far a finger may travel, on each axis, and still tap. */
 const TAP_SLOP = 12;
@@ -48,9 +48,6 @@ const waiting = new Map<Element, { readonly draw: () => void; readonly on: strin
 /** A touch on a list that glides only stops it. A slider knows itself whether it is slid. */
 const stopsGlide = ({ at }: Landing, target: Element): boolean =>
   at - glide.at < GLIDE_MS && glide.el instanceof Element && glide.el.contains(target) && !target.matches('input');
-
-/** One that plays keys stays on them. */
-const isOnKeys = (el: Element): boolean => el.closest('.kb-keys') !== null;
 
 /** A finger goes on tapping near where it was; further away it is another one. */
 function fingerAt({ pointer, kind, x, y }: Landing, target: Element): Finger {

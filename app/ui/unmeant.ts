@@ -39,10 +39,13 @@ function isEcho({ x, y, at }: Landing, target: Element, presses: readonly Press[
   return away < ECHO_MS && !isMeant;
 }
 
-/** A hand that plays looks at nothing that the other one opens over its keys. */
+/** One that plays keys stays on them. */
+export const isOnKeys = (el: Element | null): boolean => el !== null && el.closest('.kb-keys') !== null;
+
+/** A hand that plays looks at nothing that the other one opens over its keys. One that writes steps opens things itself. */
 function playsOn({ kind, x, y, at }: Landing, target: Element, presses: readonly Press[]): boolean {
-  const [last, before] = presses.filter((press) => isPlayed(press.target) && at - press.at < SERIES_MS).reverse();
-  const isCovered = () => !isPlayed(target) && !isPlayed(document.elementFromPoint(last.x, last.y));
+  const [last, before] = presses.filter((press) => isOnKeys(press.target) && at - press.at < SERIES_MS).reverse();
+  const isCovered = () => !isOnKeys(target) && !isOnKeys(document.elementFromPoint(last.x, last.y));
   if (kind !== 'touch' || !before || !isCovered()) return false;
   // No hand that has been elsewhere is back so soon, or so exactly.
   const isBack = at - (last.lifted ?? at) < LINE_MS && Math.hypot(last.x - x, last.y - y) < LINE_PX;

@@ -6,6 +6,8 @@ import { atOnce, drawn, type Entry, openGrid, tapAt } from '../grid';
 import { middleOf } from '../touch';
 
 declare const app: PelmatraApp;
+/** Presses that have got past those who drop what nobody means. */
+declare let heard: number;
 
 const SIZES = ['phone', 'landscape'] as const;
 
@@ -640,6 +642,20 @@ test('the second tap on Close means nothing to the grid, and the next touch play
   await page.waitForTimeout(300);
   await tapAt(fingers, close);
   await expect.poll(async () => (await entries()).length).toBe(1);
+});
+
+test('one hand writes two steps, opens the panel and is heard in it where the last step was', async () => {
+  const { page, fingers, at } = await openGrid('phone', 16, [1, 1]);
+  const handle = await middleOf(page.locator('#sidebar-handle'));
+  const last = await at(3);
+  await atOnce(page);
+  for (const place of [await at(2), last, handle]) await tapAt(fingers, place);
+  await page.evaluate(() => {
+    Object.assign(globalThis, { heard: 0 });
+    document.addEventListener('pointerdown', () => void heard++, true);
+  });
+  await tapAt(fingers, last);
+  expect(await page.evaluate(() => heard)).toBe(1);
 });
 
 test('one hand is heard at once in what has just opened, and where something has closed', async () => {
