@@ -50,7 +50,8 @@ const takes = new Takes();
 const midi = new Midi(door, store, road, new MidiRig(store, door));
 const stream = new Stream(door, road, midi.received);
 new Media(door, store, road, stream);
-const live = new LiveFile(store);
+let begin = () => {};
+const live = new LiveFile(store, new Promise((begun) => (begin = begun)));
 live.onStarts = (broken) => door.tell('countStarts', broken);
 live.onLost = () => door.tell('passedOn');
 const descriptors = new Descriptors();
@@ -116,6 +117,7 @@ door.on('start', ({ cleanEnd, brokenStarts, base }) => {
   live.cleanEnd = cleanEnd;
   live.brokenStarts = brokenStarts;
   surroundings.base = base;
+  begin();
 });
 door.on('openedWith', (file) => {
   surroundings.opened.push(file);

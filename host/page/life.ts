@@ -25,9 +25,13 @@ function markBrokenStarts(count: number): void {
 /** A page that is hidden may end at any time, and one that is left has ended well, however long its start has taken. */
 export class Start {
   /** Whether the run before ended well. Where storage is refused nothing is remembered, and each run counts as such. */
-  readonly cleanEnd = attempt(() => localStorage.getItem(CLEAN_END) !== null) ?? true;
+  get cleanEnd(): boolean {
+    return attempt(() => localStorage.getItem(CLEAN_END) !== null) ?? true;
+  }
   /** How many starts in a row have broken off before all had come to rest. */
-  readonly brokenStarts = attempt(brokenStarts) ?? 0;
+  get brokenStarts(): number {
+    return attempt(brokenStarts) ?? 0;
+  }
   /** Their number if this one breaks off too, while that can be. */
   private counted = 0;
   private isShown = false;
@@ -62,7 +66,17 @@ export class Start {
 
 export function followPage(bridge: Bridge, platform: Platform, start: Start): void {
   let hidden = document.visibilityState === 'hidden';
-  if (!hidden) start.goesOn();
+  let begun = false;
+  const show = () => {
+    // What the run before has left is known only now: it may have been another tab's, and last until this one is looked at.
+    if (!begun) {
+      const { cleanEnd, brokenStarts } = start;
+      bridge.notice('start', { cleanEnd, brokenStarts, base: document.baseURI });
+    }
+    begun = true;
+    start.goesOn();
+  };
+  if (!hidden) show();
   const leave = () => {
     start.ends();
     bridge.notice('hidden', null);
@@ -72,13 +86,13 @@ export function followPage(bridge: Bridge, platform: Platform, start: Start): vo
     if (now === hidden) return;
     hidden = now;
     if (hidden) return leave();
-    start.goesOn();
+    show();
     bridge.notice('shown', null);
     platform.fire('resume');
   });
   addEventListener('pagehide', leave);
   addEventListener('pageshow', () => {
-    if (document.visibilityState === 'visible') start.goesOn();
+    if (document.visibilityState === 'visible') show();
   });
 }
 

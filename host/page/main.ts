@@ -13,8 +13,6 @@ const engine = new Worker(engineUrl, { type: 'module', name: 'engine' });
 endWhenLeft(engine);
 const bridge = new Bridge(engine);
 const start = new Start();
-const { cleanEnd, brokenStarts } = start;
-bridge.notice('start', { cleanEnd, brokenStarts, base: document.baseURI });
 const stream = new StreamPort(bridge);
 const midi = new MidiPort(bridge, stream);
 const media = mediaOrders(bridge);

@@ -304,6 +304,29 @@ test('the tab that was opened last has the project, and the other offers to go o
   expect([...first.errors, ...second.errors]).toEqual([]);
 });
 
+test('a tab that the browser opens behind another waits until somebody looks at it', async () => {
+  const context = await newContext();
+  const { page, errors } = await start(context);
+  await rename(page, 'In front');
+  const behind = await context.newPage();
+  await behind.addInitScript(listen);
+  await behind.addInitScript(() =>
+    Object.defineProperty(document, 'visibilityState', { value: 'hidden', configurable: true }),
+  );
+  await behind.goto(inject('origin'));
+  await behind.waitForTimeout(1000);
+  expect(await elsewhere(page).count()).toBe(0);
+  await behind.evaluate(() => {
+    Object.defineProperty(document, 'visibilityState', { value: 'visible' });
+    document.dispatchEvent(new Event('visibilitychange'));
+  });
+  await elsewhere(page).waitFor();
+  await behind.waitForFunction(() => found.length > 0 && app.engine.ready);
+  expect(await behind.evaluate(() => found[0])).toMatchObject({ ok: true, recovered: 0 });
+  expect(await nameNow(behind)).toBe('In front');
+  expect(errors).toEqual([]);
+});
+
 test('a tab that plays keeps the project until somebody asks for it', async () => {
   const context = await newContext();
   const { page, errors } = await start(context);

@@ -101,8 +101,12 @@ export class LiveFile {
   private timer: ReturnType<typeof setTimeout> | undefined;
   private due = Infinity;
 
-  constructor(private readonly store: ProjectStore) {
-    const taken = takeProject(() => void this.inTurn(() => this.lose()).catch(inVain));
+  /** A tab that a browser opens behind another takes nothing from that one before it is `seen`. */
+  constructor(
+    private readonly store: ProjectStore,
+    seen: Promise<void> = Promise.resolve(),
+  ) {
+    const taken = seen.then(() => takeProject(() => void this.inTurn(() => this.lose()).catch(inVain)));
     this.turn = Promise.all([this.opened, taken]).then(([database, hold]) => {
       if (!hold) {
         this.onLost();

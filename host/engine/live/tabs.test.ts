@@ -37,11 +37,11 @@ class OpenTab {
   private beginning = false;
   stop = () => {};
 
-  constructor() {
+  constructor(seen?: Promise<void>) {
     const { page, engine } = this.tab;
     [this.store, this.live] = browser.in(engine, () => {
       const store = new ProjectStore();
-      return [store, new LiveFile(store)];
+      return [store, new LiveFile(store, seen)];
     });
     this.live.onLost = () => {
       this.lost = this.store.installed ? this.notes : [];
@@ -190,6 +190,25 @@ test('a copy that was not listed yet outlives a discard of all copies', async ()
   expect(await copies(tab)).toEqual([['old']]);
   await discard(tab);
   expect(await copies(tab)).toEqual([]);
+});
+
+test('a tab that is opened behind another takes the project once it is looked at', async () => {
+  const front = await oneTab();
+  let look = () => {};
+  const behind = new OpenTab(
+    new Promise((seen) => {
+      look = seen;
+    }),
+  );
+  await browser.pass(3000);
+  await edited(front, 'b');
+  expect([front.lost, front.kept, behind.found]).toEqual([null, ['a', 'b'], null]);
+  look();
+  await browser.pass(3000);
+  expect([front.lost, behind.notes]).toEqual([
+    ['a', 'b'],
+    ['a', 'b'],
+  ]);
 });
 
 test.each(['with locks', 'without them'])('the tab that was opened last has the project, %s', async (way) => {
