@@ -134,6 +134,8 @@ test('a file that is being written is seen by nobody, and the earlier one stays 
 /** Chooses a file in the open browser, as the device's own picker would. */
 async function choose(page: Page, name: string, megabytes: number) {
   await page.waitForSelector('.fb-locations input', { state: 'attached' });
+  // Whoever looks for a file is back later than a double tap.
+  await page.waitForTimeout(300);
   await page.evaluate(
     ([name, megabytes]) => {
       const part = Uint8Array.from({ length: 2 ** 20 }, (_, at) => (at * 7) % 251);
