@@ -31,9 +31,10 @@ function isEcho({ x, y, at }: Landing, target: Element, presses: readonly Press[
   if (!first?.still || first.idle || !isNear(first, x, y) || !misses(first, target)) return false;
   const away = at - (first.lifted ?? at);
   const [before, now] = [first.stood, standingOf(controlAt(target))];
-  const isAlike = now.look === before.look && before.surface?.isConnected;
+  // A folder's row leads to others that look the same.
+  const isAlike = now.look === before.look && before.surface?.isConnected && !target.closest('[role=option]');
   // At the end of a list rows come down under a finger that goes on removing them. They are spared once.
-  if (isAlike && now.scrolled < before.scrolled - 1) return away < SERIES_MS;
+  if (isAlike && now.scrolled < before.scrolled - 1 && !first.control()) return away < SERIES_MS;
   // The same button, whatever it says by now, or that of the next row, which has come up to the finger.
   const isMeant = isAlike && Math.hypot(now.left - before.left, now.top - before.top) < 2;
   return away < ECHO_MS && !isMeant;

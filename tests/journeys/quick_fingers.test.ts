@@ -730,6 +730,46 @@ test('a hand that draws a curve writes nothing into the pattern that the music b
   await expect.poll(async () => (await entries()).length).toBe(1);
 });
 
+test('who taps a folder twice picks nothing in it, and the next tap there picks at once', async () => {
+  const { page, fingers } = await openGrid('landscape', 16);
+  await page.evaluate(() => void app._padImport(app._trackIdAt(0)!));
+  await fingers.tap(page.locator('.fb-way'));
+  const picked = page.locator('.fb-row.selected');
+  const folder = page.locator('.fb-row', { hasText: 'Mallets' });
+  for (const [pause, picks] of [
+    [400, 1],
+    [0, 0],
+  ]) {
+    // The list is scrolled there, and its folder's is not.
+    await page.locator('.fb-row', { hasText: 'Toms' }).scrollIntoViewIfNeeded();
+    const place = await middleOf(folder);
+    if (!pause) await atOnce(page);
+    await tapAt(fingers, place);
+    await folder.waitFor({ state: 'detached' });
+    await page.waitForTimeout(pause);
+    await tapAt(fingers, place);
+    await page.waitForTimeout(100);
+    expect(await picked.count()).toBe(picks);
+    await fingers.tap(page.locator('.fb-crumb').first());
+    await folder.waitFor();
+  }
+});
+
+test('a mouse that has turned its wheel presses the next button at once', async () => {
+  const { page } = await openGrid('laptop', 16);
+  await addTracks(page, 24);
+  const grid = page.locator('#steps-area');
+  await grid.evaluate((el) => el.scrollTo(0, 400));
+  const names = page.locator('.seq-pad-btn');
+  const [{ x, y }, above] = [await middleOf(names.nth(14)), await middleOf(names.nth(11))];
+  await atOnce(page);
+  await page.mouse.click(x, y);
+  await page.mouse.wheel(0, above.y - y);
+  await expect.poll(async () => Math.round((await middleOf(names.nth(11))).y)).toBe(Math.round(y));
+  await page.mouse.click(x, y);
+  await expect.poll(() => page.evaluate(() => app.selectedPad)).toBe(11);
+});
+
 test('a switch whose rows have come into the panel is switched back by the next tap', async () => {
   const { page, fingers, tap } = await openGrid('landscape', 16, [2, 1]);
   await tap(2);
