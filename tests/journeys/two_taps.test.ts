@@ -119,7 +119,8 @@ function walker() {
     async comes(wanted: string) {
       for (let looks = 0, before = ''; looks < 100; looks++) {
         const control = controls().find(({ key }) => key === wanted);
-        const at = control ? place(control.el) : null;
+        // A glide takes a frame or two to begin.
+        const at = control && control.el.getAnimations().length === 0 ? place(control.el) : null;
         if (at && JSON.stringify(at) === before) return at;
         before = JSON.stringify(at);
         await new Promise(requestAnimationFrame);
