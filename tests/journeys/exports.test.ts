@@ -169,6 +169,8 @@ test('a cancel and a full disk leave the earlier file as it was', async () => {
   await page.evaluate(() => void app._showExportDialog());
   await save(page, 'Replace');
   await told(page, /^Measuring tail… (?!0\.0)/);
+  // It lies where Replace was: at once it would be the second tap of a double one.
+  await page.waitForTimeout(300);
   await press(page, 'Cancel');
   await over(page);
 
